@@ -6,7 +6,7 @@ import { authenticateDesktopUser } from '../src/access/desktopSignIn.ts'
 import { requestPasswordReset } from '../src/access/passwordReset.ts'
 import { hashPassword } from '../src/access/passwords.ts'
 import { login } from '../src/access/signIn.ts'
-import { assertNotTooMany } from '../src/backoffice/people/temporaryPasswords.ts'
+import { assertBelowRateLimit } from '../src/backoffice/people/temporaryPasswords.ts'
 import { loginAdmin } from '../src/backoffice/session/signIn.ts'
 import { settings } from '../src/company/settings.ts'
 import { platformInquiriesDb } from '../src/db/central.ts'
@@ -38,8 +38,8 @@ const DOORS: Record<string, { fail: (time: number) => unknown; pass: () => unkno
     pass: () => assert.ok(ask()),
   },
   'temporary passwords': {
-    fail: () => assertNotTooMany(ctxOf(PLATFORM_ADMIN)),
-    pass: () => assertNotTooMany(ctxOf(PLATFORM_ADMIN)),
+    fail: () => assertBelowRateLimit(ctxOf(PLATFORM_ADMIN)),
+    pass: () => assertBelowRateLimit(ctxOf(PLATFORM_ADMIN)),
   },
   'questions to the maker': { fail: (time) => inquire(`${time}`), pass: () => inquire('last') },
 }

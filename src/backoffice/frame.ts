@@ -42,20 +42,25 @@ export function officeRow<T>(
     const { user } = ctx
     if (primaryOnly && !isPrimary(user)) throw forbidden(denied, deniedCode)
     const required = typeof keys === 'function' ? keys(ctx) : keys
-    if (required) assertHolds(ctx, required, denied, deniedCode)
+    if (required) assertHasAnyKey(ctx, required, denied, deniedCode)
     check?.(ctx)
-    if (company) assertReached(ctx, company.of(ctx), company.denied, company.deniedCode)
+    if (company) assertMayAccessCompany(ctx, company.of(ctx), company.denied, company.deniedCode)
     return run(ctx)
   }
   return row(methods, paths, [], endpoint(serve, options as EndpointOptions<T> & { missing: string }))
 }
 
 /** One of the keys is enough. */
-export function assertHolds({ user }: Ctx, keys: readonly AdminKey[], denied: string, code?: string): void {
+export function assertHasAnyKey(
+  { user }: Ctx,
+  keys: readonly AdminKey[],
+  denied: string,
+  code?: string,
+): void {
   if (!keys.some((key) => hasPermission(user, key))) throw forbidden(denied, code)
 }
 
-export function assertReached(
+export function assertMayAccessCompany(
   { user }: Ctx,
   companyId: string | null | undefined,
   denied: string,
@@ -64,7 +69,7 @@ export function assertReached(
   if (!canAccessCompany(user, companyId)) throw forbidden(denied, code)
 }
 
-export function auditOfOffice(
+export function auditAdministratorAction(
   { user, ipAddress, clientTimezone }: Ctx,
   act: Omit<AuditRecord, 'userId' | 'userName'> & { status?: string; details?: unknown },
 ): string | null {
@@ -98,17 +103,17 @@ export interface Page {
   limit: number
 }
 
-const MOST_ROWS = 500
+const MAX_ROWS_PER_PAGE = 500
 /** Caps the page number, because the row offset must stay an integer that SQLite accepts. */
-const LAST_PAGE = 1e9
+const MAX_PAGE = 1e9
 
 /** Reads page and limit from the query. Missing or invalid values give the first page with `usual` rows. */
-export const pageOf = ({ page, limit }: Ctx['query'], usual = 20, most = MOST_ROWS): Page => ({
-  page: Math.min(LAST_PAGE, Math.max(1, wholeNumber(page) || 1)),
+export const readPage = ({ page, limit }: Ctx['query'], usual = 20, most = MAX_ROWS_PER_PAGE): Page => ({
+  page: Math.min(MAX_PAGE, Math.max(1, wholeNumber(page) || 1)),
   limit: Math.min(most, Math.max(1, wholeNumber(limit) || usual)),
 })
 
-export const onPage = ({ page, limit }: Page): SqlClause => ({
+export const pageClause = ({ page, limit }: Page): SqlClause => ({
   sql: 'LIMIT ? OFFSET ?',
   params: [limit, (page - 1) * limit],
 })

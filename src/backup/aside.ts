@@ -8,13 +8,13 @@ import { Worker } from 'node:worker_threads'
 import { db } from '../db/connections.ts'
 import { Refusal } from '../http/refusal.ts'
 import type { BackupCreationResult } from './create.ts'
-import { putInPlace, type RestoreResult } from './restore.ts'
+import { completeRestore, type RestoreResult } from './restore.ts'
 import { type BackupProgress, type Operation, progressOf, type Stage } from './stages.ts'
 import type { BackupValidationResult } from './validate.ts'
 import type { Job, Message, Tasks } from './worker.ts'
 
 let running: { operation: Operation; stage?: Stage; percent: number } | undefined
-let last: Promise<unknown> = Promise.resolve()
+let lastOperation: Promise<unknown> = Promise.resolve()
 
 /**
  * The running operation, if there is one. The percentage never decreases, although it is estimated from files
@@ -28,25 +28,25 @@ export function getProgress(): BackupProgress | null {
 }
 
 /** Runs `createBackup` in the worker thread. */
-export const createBackupAside = (destination = ''): Promise<BackupCreationResult> =>
-  inTurn('backup', () => runAside('createBackup', destination, db.getActivePath()))
+export const createBackupInWorker = (destination = ''): Promise<BackupCreationResult> =>
+  runExclusively('backup', () => runInWorker('createBackup', destination, db.getActivePath()))
 
 /** Runs `validateForRestore` in the worker thread. */
-export const validateBackupAside = (file: string, password = ''): Promise<BackupValidationResult> =>
-  inTurn('validate', () => runAside('validateForRestore', file, password, db.getActivePath()))
+export const validateBackupInWorker = (file: string, password = ''): Promise<BackupValidationResult> =>
+  runExclusively('validate', () => runInWorker('validateForRestore', file, password, db.getActivePath()))
 
 /**
  * Runs `restoreBackup`. Only its last step, the exchange of the files, blocks other requests. What users
  * write before that is in the safety copy.
  */
-export const restoreBackupAside = (file: string, password = ''): Promise<RestoreResult> =>
-  inTurnWithSameData('restore', async () =>
-    putInPlace(await runAside('stageBackup', file, password, db.getActivePath())),
+export const restoreBackupInWorker = (file: string, password = ''): Promise<RestoreResult> =>
+  runExclusivelyOnSameData('restore', async () =>
+    completeRestore(await runInWorker('stageBackup', file, password, db.getActivePath())),
   )
 
 /** Runs `work` when all earlier operations on the database file have finished. */
-function inTurn<T>(operation: Operation | undefined, work: () => T | Promise<T>): Promise<T> {
-  const turn = last.then(async () => {
+function runExclusively<T>(operation: Operation | undefined, work: () => T | Promise<T>): Promise<T> {
+  const turn = lastOperation.then(async () => {
     running = operation && { operation, percent: 0 }
     try {
       return await work()
@@ -54,7 +54,7 @@ function inTurn<T>(operation: Operation | undefined, work: () => T | Promise<T>)
       running = undefined
     }
   })
-  last = turn.catch(() => {})
+  lastOperation = turn.catch(() => {})
   return turn
 }
 
@@ -62,12 +62,12 @@ function inTurn<T>(operation: Operation | undefined, work: () => T | Promise<T>)
  * The same for work that replaces or moves the data. The user has confirmed it for the data that was there
  * when he asked, so it is refused if an earlier operation has replaced that data.
  */
-export function inTurnWithSameData<T>(
+export function runExclusivelyOnSameData<T>(
   operation: Operation | undefined,
   work: () => T | Promise<T>,
 ): Promise<T> {
   const asked = db.getDatabase()
-  return inTurn(operation, () => {
+  return runExclusively(operation, () => {
     if (db.getDatabase() !== asked)
       throw new Refusal(
         'استُبدلت بيانات هذا الخادم أو نُقلت أثناء انتظار هذا الطلب، فلم يُنفَّذ. يرجى مراجعة البيانات الحالية ثم إعادة المحاولة.',
@@ -77,16 +77,16 @@ export function inTurnWithSameData<T>(
   })
 }
 
-const IDLE_MS = 60_000
+const WORKER_IDLE_MS = 60_000
 
 let thread: Worker | undefined
-let ending: NodeJS.Timeout | undefined
+let endTimer: NodeJS.Timeout | undefined
 
-async function runAside<Name extends keyof Tasks>(
+async function runInWorker<Name extends keyof Tasks>(
   task: Name,
   ...args: Parameters<Tasks[Name]>
 ): Promise<ReturnType<Tasks[Name]>> {
-  clearTimeout(ending)
+  clearTimeout(endTimer)
   thread ??= startThread()
   const worker = thread
   const messages = on(worker, 'message', { close: ['exit'] }) as AsyncIterable<[Message]>
@@ -101,7 +101,7 @@ async function runAside<Name extends keyof Tasks>(
     throw new Error(`The thread for "${task}" has ended without a result.`)
   } finally {
     worker.unref()
-    ending = setTimeout(endThread, IDLE_MS).unref()
+    endTimer = setTimeout(endThread, WORKER_IDLE_MS).unref()
   }
 }
 

@@ -5,7 +5,7 @@ import { Connection } from '../db/connection.ts'
 import { assertNotNewer, recordedVersion } from '../db/migrations/engine.ts'
 import { hasTable } from '../db/schema.ts'
 import { Refusal } from '../http/refusal.ts'
-import { enter } from './stages.ts'
+import { enterStage } from './stages.ts'
 
 export const UNKNOWN_COMPANY = 'شركة غير محددة'
 
@@ -28,10 +28,10 @@ export interface ValidBackup {
  * The pragmas for opening a file from outside. Its CHECK constraints could contain expressions that never
  * finish.
  */
-export const AS_RECEIVED = ['ignore_check_constraints = ON']
+export const UNTRUSTED_FILE_PRAGMAS = ['ignore_check_constraints = ON']
 
 /** A file without these tables is not a database of this program. */
-const REQUIRED = ['companies', 'users', 'accounts']
+const REQUIRED_TABLES = ['companies', 'users', 'accounts']
 
 /**
  * Checks a copy of a backup's database and returns its key figures. Throws a `Refusal` if the backup cannot
@@ -42,14 +42,14 @@ export function checkDatabase(
   fileName: string,
   metadata: Record<string, unknown> = {},
 ): ValidBackup {
-  enter('check')
+  enterStage('check')
   const fileSizeBytes = statSync(file).size
-  const database = new Connection(file, AS_RECEIVED)
+  const database = new Connection(file, UNTRUSTED_FILE_PRAGMAS)
   try {
     assertSound(database)
-    dropActing(database)
+    dropTriggersAndViews(database)
     assertNotNewer(database)
-    const missing = REQUIRED.find((table) => !hasTable(database, table))
+    const missing = REQUIRED_TABLES.find((table) => !hasTable(database, table))
     if (missing) throw new Refusal(`النسخة الاحتياطية غير مكتملة (جدول ${missing} الأساسي مفقود).`)
     const company = firstCompany(database)
     const name = company?.name || textOf(metadata.companyName)
@@ -93,7 +93,7 @@ export function assertSound(database: Connection): void {
  * This program's databases have no triggers and no views. Those in a manipulated backup could undo changes,
  * or never finish when they are read.
  */
-function dropActing(database: Connection): void {
+function dropTriggersAndViews(database: Connection): void {
   const acting = database.all<{ type: string; name: string }>(
     "SELECT type, name FROM sqlite_schema WHERE type IN ('trigger', 'view')",
   )

@@ -18,14 +18,14 @@ import { Refusal } from '../http/refusal.ts'
 import { type BackupMetadata, PACKAGE_FORMAT, writePackage } from './package.ts'
 import {
   attachmentsDir,
-  draftOf,
   generateSuggestedFilename,
   getDefaultBackupDir,
   isInUse,
+  partFileOf,
   removeIfPossible,
   withTemporaryDatabase,
 } from './places.ts'
-import { enter } from './stages.ts'
+import { enterStage } from './stages.ts'
 import { validateBackupFile } from './validate.ts'
 
 export interface BackupCreationResult {
@@ -49,8 +49,8 @@ export interface BackupCreationResult {
  */
 export function createBackup(destination = '', live = db.getActivePath()): BackupCreationResult {
   if (!existsSync(live)) throw failure('ملف قاعدة البيانات الرئيسية غير موجود لإنشاء نسخة احتياطية.')
-  const filePath = placeFor(destination, live)
-  const draft = draftOf(filePath)
+  const filePath = resolveDestination(destination, live)
+  const draft = partFileOf(filePath)
   try {
     const { metadata, leftOut } = withTemporaryDatabase('snapshot', (snapshot) => {
       takeSnapshot(live, snapshot)
@@ -81,7 +81,7 @@ export function createBackup(destination = '', live = db.getActivePath()): Backu
     }
   } catch (error) {
     removeIfPossible(draft)
-    throw told(error)
+    throw toRefusal(error)
   }
 }
 
@@ -99,12 +99,12 @@ const failure = (message: string): Refusal => new Refusal(message, { status: 500
  * Turns errors of the file system, such as a full disk, into refusals: only the user can do something about
  * them.
  */
-const told = (error: unknown): unknown =>
+const toRefusal = (error: unknown): unknown =>
   error instanceof Refusal || !(error as NodeJS.ErrnoException).code
     ? error
     : failure(explainFileError(error))
 
-function placeFor(named: string, live: string): string {
+function resolveDestination(named: string, live: string): string {
   const destination = normalizeTypedPath(named)
   // A relative path would start at the program's folder, where the user would not find the backup.
   if (destination && !isAbsolute(destination))
@@ -115,7 +115,7 @@ function placeFor(named: string, live: string): string {
   try {
     assertWritable(dirname(file), '.qorvelium_write_test_', 'write_test')
   } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === 'ENOSPC') throw told(error)
+    if ((error as NodeJS.ErrnoException).code === 'ENOSPC') throw toRefusal(error)
     throw failure(
       `تعذر حفظ النسخة الاحتياطية في المسار المحدد: ${dirname(file)}. يرجى اختيار مسار آخر يتوفر به تصريح الكتابة.`,
     )
@@ -141,13 +141,13 @@ function isPackage(file: string): boolean {
     const [start] = readInParts(file, { to: 200 })
     return start?.includes(`"${PACKAGE_FORMAT}"`) ?? false
   } catch (error) {
-    throw told(error)
+    throw toRefusal(error)
   }
 }
 
 /** `VACUUM INTO` copies one consistent state while other connections go on writing. */
 function takeSnapshot(live: string, snapshot: string): void {
-  enter('snapshot', snapshot, statSync(live).size)
+  enterStage('snapshot', snapshot, statSync(live).size)
   const source = new Database(live, { readonly: true, fileMustExist: true })
   try {
     source.prepare('VACUUM INTO ?').run(snapshot)

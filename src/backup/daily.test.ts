@@ -44,21 +44,21 @@ beforeEach(() => {
 })
 
 it('reports the age of the newest backup, whether manual or automatic', () => {
-  const told = () => {
+  const shortStatus = () => {
     const { hasRecentBackup, daysSinceLastBackup, totalBackups, latestFilename, warning } = getBackupStatus()
     return [hasRecentBackup, daysSinceLastBackup, totalBackups, latestFilename, warning?.slice(0, 24) ?? null]
   }
   put('safety.bak', 1)
-  assert.deepEqual(told(), [false, null, 0, undefined, 'تنبيه أمني: لا توجد أي ن'])
+  assert.deepEqual(shortStatus(), [false, null, 0, undefined, 'تنبيه أمني: لا توجد أي ن'])
   put('older.qvlt', 80)
   put('QORVELIUM_Backup_x.qvlt', 47)
-  assert.deepEqual(told(), [false, 1, 2, 'QORVELIUM_Backup_x.qvlt', 'تنبيه: مضى أكثر من 1 يوم'])
+  assert.deepEqual(shortStatus(), [false, 1, 2, 'QORVELIUM_Backup_x.qvlt', 'تنبيه: مضى أكثر من 1 يوم'])
   // A backup dated in the future and a broken link must not prevent the next backup.
   put('future.qvlt', -24 * 400)
   symlinkSync('nowhere', join(folder, 'broken.qvlt'), 'junction')
-  assert.deepEqual(told(), [false, 1, 2, 'QORVELIUM_Backup_x.qvlt', 'تنبيه: مضى أكثر من 1 يوم'])
+  assert.deepEqual(shortStatus(), [false, 1, 2, 'QORVELIUM_Backup_x.qvlt', 'تنبيه: مضى أكثر من 1 يوم'])
   put('copy.db', 35)
-  assert.deepEqual(told(), [true, 1, 3, 'copy.db', null])
+  assert.deepEqual(shortStatus(), [true, 1, 3, 'copy.db', null])
 })
 
 it('creates a backup if none is recent, and keeps the seven newest daily ones and all manual ones', async () => {

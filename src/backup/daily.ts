@@ -8,9 +8,9 @@ import { centralDb, db } from '../db/connections.ts'
 import { broadcast } from '../http/events.ts'
 import { reportBackupStatus } from '../http/networkRoutes.ts'
 import { onStartup } from '../startup.ts'
-import { createBackupAside } from './aside.ts'
+import { createBackupInWorker } from './aside.ts'
 import type { BackupCreationResult } from './create.ts'
-import { getDefaultBackupDir, localTime, PACKAGE, removeIfPossible } from './places.ts'
+import { getDefaultBackupDir, localTime, PACKAGE_EXTENSION, removeIfPossible } from './places.ts'
 
 export interface BackupStatus {
   hasRecentBackup: boolean
@@ -28,8 +28,8 @@ const DAY_MS = 24 * HOUR_MS
 const RECENT_MS = 36 * HOUR_MS
 const FIRST_CHECK_MS = 30_000
 const CHECK_INTERVAL_MS = 4 * HOUR_MS
-const NAME = 'QORVELIUM_AutoDaily_'
-const ALWAYS_KEPT = 7
+const AUTO_BACKUP_PREFIX = 'QORVELIUM_AutoDaily_'
+const MIN_KEPT_BACKUPS = 7
 
 let timer: NodeJS.Timeout | undefined
 let isRunning = false
@@ -37,7 +37,7 @@ let isRunning = false
 /** Starts the timer that creates a backup whenever the newest one is too old. */
 export function startDailyBackups(): void {
   if (timer) return
-  timer = setInterval(checkInTime, FIRST_CHECK_MS).unref()
+  timer = setInterval(checkIfDue, FIRST_CHECK_MS).unref()
   console.log('[AutoBackup] Automated Daily Backup & Retention service initialized.')
 }
 
@@ -47,7 +47,7 @@ let lastCheck = { file: '', at: 0 }
  * Runs every 30 seconds but checks the same database only every 4 hours. A database that was opened since the
  * last check is checked at once.
  */
-function checkInTime(): void {
+function checkIfDue(): void {
   if (!hasCompany()) return
   const file = db.getActivePath()
   const at = performance.now()
@@ -131,8 +131,11 @@ export async function checkAndRunDailyBackup(): Promise<BackupCreationResult | u
 async function makeDailyBackup(): Promise<BackupCreationResult> {
   console.log('[AutoBackup] Daily backup is due. Creating automated SQLite snapshot via VACUUM INTO...')
   const begun = new Date()
-  const file = join(getDefaultBackupDir(), `${NAME}${localTime(begun, 'minute')}${PACKAGE}`)
-  const backup = await createBackupAside(file)
+  const file = join(
+    getDefaultBackupDir(),
+    `${AUTO_BACKUP_PREFIX}${localTime(begun, 'minute')}${PACKAGE_EXTENSION}`,
+  )
+  const backup = await createBackupInWorker(file)
   const { filePath: path, fileName, checksum, sizeBytes } = backup
   console.log(
     `[AutoBackup] ✓ Automated daily backup created successfully at: ${path} (Checksum: ${checksum.slice(0, 16)}...)`,
@@ -159,8 +162,10 @@ export function pruneOldBackups(now = Date.now()): void {
   const { retentionDays } = dailySettings()
   try {
     const folder = getDefaultBackupDir()
-    const daily = backupsIn(folder).filter(({ name }) => name.startsWith(NAME) && name.endsWith(PACKAGE))
-    for (const { name, packedMs } of daily.slice(Math.min(ALWAYS_KEPT, retentionDays))) {
+    const daily = backupsIn(folder).filter(
+      ({ name }) => name.startsWith(AUTO_BACKUP_PREFIX) && name.endsWith(PACKAGE_EXTENSION),
+    )
+    for (const { name, packedMs } of daily.slice(Math.min(MIN_KEPT_BACKUPS, retentionDays))) {
       if (packedMs >= now - retentionDays * DAY_MS) continue
       if (removeIfPossible(join(folder, name)))
         console.log(`[AutoBackup] Pruned expired backup older than ${retentionDays} days: ${name}`)
@@ -170,7 +175,7 @@ export function pruneOldBackups(now = Date.now()): void {
   }
 }
 
-const USUAL_DAYS = 30
+const DEFAULT_RETENTION_DAYS = 30
 
 /** What the primary administrator has set in the back office. */
 function dailySettings(): { isEnabled: boolean; retentionDays: number } {
@@ -190,7 +195,7 @@ function dailySettings(): { isEnabled: boolean; retentionDays: number } {
   const days = Number.parseInt(setting('backup_retention_days') ?? '', 10)
   return {
     isEnabled: !['0', 'false'].includes(setting('auto_backup_enabled') ?? ''),
-    retentionDays: days >= 1 && days <= 365 ? days : USUAL_DAYS,
+    retentionDays: days >= 1 && days <= 365 ? days : DEFAULT_RETENTION_DAYS,
   }
 }
 

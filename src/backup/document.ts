@@ -15,14 +15,14 @@ export interface LongText {
 /** A Base64 string, either in memory or still in its file. */
 export type Encoded = string | LongText
 
-const LONGEST_BYTES = 1024
+const MAX_INLINE_BYTES = 1024
 /** Limits the memory for a file that is not a package and has short strings without end. */
-const MOST_BYTES = 64 * 1024 * 1024
+const MAX_OUTLINE_BYTES = 64 * 1024 * 1024
 /**
  * Limits the characters outside strings, of which a package has few. Nested lists and nothing else would take
  * a hundred times their size in memory.
  */
-const MOST_MARKS = 1024 * 1024
+const MAX_MARKUP_BYTES = 1024 * 1024
 
 const QUOTE = 0x22
 const BACKSLASH = 0x5c
@@ -36,13 +36,13 @@ export function readDocument(file: string): unknown {
   let size = 0
   const keep = (...pieces: Buffer[]) => {
     for (const piece of pieces) size += piece.length
-    if (size > MOST_BYTES) throw new SyntaxError('The document is too large for a backup package.')
+    if (size > MAX_OUTLINE_BYTES) throw new SyntaxError('The document is too large for a backup package.')
     outline.push(...pieces)
   }
   let marks = 0
-  const keepMarks = (piece: Buffer) => {
+  const keepMarkup = (piece: Buffer) => {
     marks += piece.length
-    if (marks > MOST_MARKS) throw new SyntaxError('The document is not a backup package.')
+    if (marks > MAX_MARKUP_BYTES) throw new SyntaxError('The document is not a backup package.')
     keep(Buffer.from(piece))
   }
 
@@ -53,17 +53,17 @@ export function readDocument(file: string): unknown {
     let done = 0
     for (let quote = part.indexOf(QUOTE); quote >= 0; quote = part.indexOf(QUOTE, quote + 1)) {
       if (!text) {
-        keepMarks(part.subarray(done, quote))
+        keepMarkup(part.subarray(done, quote))
         text = { from: position + quote + 1, start: [] }
       } else if (isEven(slashesBefore(part, quote, slashes))) {
-        keep(...closed(text, position + quote, part.subarray(done, quote)))
+        keep(...closeString(text, position + quote, part.subarray(done, quote)))
         text = undefined
       } else continue
       done = quote + 1
     }
     const rest = part.subarray(done)
-    if (!text) keepMarks(rest)
-    else if (position + part.length - text.from <= LONGEST_BYTES) text.start.push(Buffer.from(rest))
+    if (!text) keepMarkup(rest)
+    else if (position + part.length - text.from <= MAX_INLINE_BYTES) text.start.push(Buffer.from(rest))
     slashes = slashesBefore(part, part.length, slashes)
     position += part.length
   }
@@ -86,8 +86,8 @@ function slashesBefore(part: Buffer, place: number, earlier: number): number {
   return count === place ? count + earlier : count
 }
 
-function closed({ from, start }: OpenText, to: number, end: Buffer): Buffer[] {
-  if (to - from > LONGEST_BYTES) return [Buffer.from(JSON.stringify({ from, to } satisfies LongText))]
+function closeString({ from, start }: OpenText, to: number, end: Buffer): Buffer[] {
+  if (to - from > MAX_INLINE_BYTES) return [Buffer.from(JSON.stringify({ from, to } satisfies LongText))]
   return [Buffer.from('"'), ...start, Buffer.from(end), Buffer.from('"')]
 }
 

@@ -27,29 +27,29 @@ const STEPS = ['copyFileSync', 'fsyncSync', 'linkSync', 'mkdirSync', 'renameSync
  * Copies the disk before each step, because exactly that is left of a process that is killed there. A copy
  * that equals the previous one is deleted.
  */
-function keepDeaths(folder: string): () => void {
+function saveStates(folder: string): () => void {
   let last = 0
-  const placeOf = (death: number) => join(folder, String(death))
-  const keepDeath = () => {
-    const next = placeOf(last + 1)
+  const folderOf = (step: number) => join(folder, String(step))
+  const saveState = () => {
+    const next = folderOf(last + 1)
     // With -a, hard links stay hard links.
     execFileSync('cp', ['-a', home, next])
-    const isSame = last > 0 && spawnSync('diff', ['-rq', placeOf(last), next]).status === 0
+    const isSame = last > 0 && spawnSync('diff', ['-rq', folderOf(last), next]).status === 0
     if (isSame) execFileSync('rm', ['-r', next])
     else last++
   }
   // The changes of a transaction reach the disk when it ends.
-  const isWithin = (place: unknown) => place instanceof Connection && place.inTransaction
-  const guarded = (call: (...args: never[]) => unknown) =>
+  const isInTransaction = (place: unknown) => place instanceof Connection && place.inTransaction
+  const withSavedState = (call: (...args: never[]) => unknown) =>
     function (this: unknown, ...args: never[]) {
-      if (!isWithin(this)) keepDeath()
+      if (!isInTransaction(this)) saveState()
       return call.apply(this, args)
     }
-  for (const name of STEPS) Object.assign(fs, { [name]: guarded(fs[name] as () => void) })
+  for (const name of STEPS) Object.assign(fs, { [name]: withSavedState(fs[name] as () => void) })
   syncBuiltinESMExports()
   for (const name of ['checkpoint', 'close', 'transaction'] as const)
-    Object.assign(Connection.prototype, { [name]: guarded(Connection.prototype[name] as () => void) })
-  return keepDeath
+    Object.assign(Connection.prototype, { [name]: withSavedState(Connection.prototype[name] as () => void) })
+  return saveState
 }
 
 function writeBooks(name: string, customers: number): void {
@@ -79,9 +79,9 @@ function booksIn(file: string) {
 
 if (DEATHS) {
   writeBooks(OLD.name, OLD.customers)
-  const keepDeath = keepDeaths(DEATHS)
+  const saveLastState = saveStates(DEATHS)
   restoreBackup(BACKUP)
-  keepDeath()
+  saveLastState()
 } else {
   const { startServer } = await import('../../tests/harness.ts')
   it('leaves complete data and no temporary files when a restore is killed at any step', {
@@ -95,15 +95,15 @@ if (DEATHS) {
     db.close()
 
     const place = join(home, 'restored')
-    const deaths = join(home, 'killed')
-    fs.mkdirSync(deaths)
+    const states = join(home, 'killed')
+    fs.mkdirSync(states)
     fs.cpSync(join(home, 'data'), join(place, 'data'), { recursive: true })
-    const env = { ...process.env, QORVELIUM_HOME: place, DEATHS: deaths, BACKUP: filePath }
+    const env = { ...process.env, QORVELIUM_HOME: place, DEATHS: states, BACKUP: filePath }
     execFileSync(process.execPath, [import.meta.filename], { env, stdio: 'ignore' })
 
     /** Starts a server on the disk as it was left at a step, and returns the data that it finds. */
-    const afterDeathAt = async (step: number) => {
-      const place = join(deaths, String(step))
+    const dataAfterKillAt = async (step: number) => {
+      const place = join(states, String(step))
       const server = await startServer({ QORVELIUM_HOME: place })
       const { data } = await server.api<{ company: { name: string } }>('GET', 'lan/status', undefined, null)
       await server.stop()
@@ -115,10 +115,10 @@ if (DEATHS) {
       return books
     }
 
-    const steps = fs.readdirSync(deaths).map((_, i) => i + 1)
+    const steps = fs.readdirSync(states).map((_, i) => i + 1)
     const found: unknown[] = []
     while (steps.length > 0)
-      found.push(...(await Promise.all(steps.splice(0, availableParallelism()).map(afterDeathAt))))
+      found.push(...(await Promise.all(steps.splice(0, availableParallelism()).map(dataAfterKillAt))))
     const change = found.findIndex((books) => (books as typeof OLD).name === NEW.name)
     assert.ok(change > 10 && change < found.length - 3, `the books change at ${change} of ${found.length}`)
     assert.deepEqual(found, [...Array(change).fill(OLD), ...Array(found.length - change).fill(NEW)])

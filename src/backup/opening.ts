@@ -9,7 +9,7 @@ import { decoded, type Encoded, encodedText, lengthOf, readDocument } from './do
 import { decryptOldPackage } from './oldPackages.ts'
 import { PACKAGE_FORMAT, PACKAGE_VERSION } from './package.ts'
 import { getDefaultBackupDir, isInUse } from './places.ts'
-import { enter } from './stages.ts'
+import { enterStage } from './stages.ts'
 
 export interface OpenedBackup {
   metadata: Record<string, unknown>
@@ -18,7 +18,7 @@ export interface OpenedBackup {
 }
 
 /** Bytes per Base64 character. */
-const IN_BASE64 = 3 / 4
+const BYTES_PER_BASE64_CHARACTER = 3 / 4
 
 type Members = Readonly<Record<string, unknown>>
 
@@ -29,11 +29,11 @@ const DAMAGED = 'صيغة ملف النسخة الاحتياطية تالفة أ
  * version, or a plain database file.
  */
 export function openBackup(file: string, password: string, live: string, target: string): OpenedBackup {
-  if (!statOf(file)?.isFile()) throw new Refusal(missing(file, live))
+  if (!statOf(file)?.isFile()) throw new Refusal(missingFileMessage(file, live))
   if (isInUse(file, live))
     throw new Refusal('الملف المحدد هو قاعدة البيانات المستخدمة حالياً، وليس نسخة احتياطية.')
   const isPlain = isDatabase(file)
-  assertRoom(target, statSync(file).size * (isPlain ? 1 : IN_BASE64))
+  assertRoom(target, statSync(file).size * (isPlain ? 1 : BYTES_PER_BASE64_CHARACTER))
   if (isPlain) {
     copyDatabase(file, target)
     return { metadata: {}, attachments: {} }
@@ -61,7 +61,7 @@ export function assertRoom(target: string, bytes: number): void {
 }
 
 /** A file name without a folder is answered with the folder in which the file is expected. */
-function missing(file: string, live: string): string {
+function missingFileMessage(file: string, live: string): string {
   const said = 'ملف النسخة الاحتياطية المحدد غير موجود على القرص.'
   if (!file || basename(file) !== file) return said
   const folder = isolateLeftToRight(getDefaultBackupDir(live))
@@ -80,7 +80,7 @@ function isDatabase(file: string): boolean {
 
 /** Copies the write-ahead log as well: after a crash, it contains the latest changes. */
 function copyDatabase(file: string, target: string): void {
-  enter('unpack', target, statSync(file).size)
+  enterStage('unpack', target, statSync(file).size)
   // Writes new files, because a copy made by the system would inherit the write protection of a file on a
   // disc.
   for (const part of ['', '-wal'])
@@ -105,7 +105,7 @@ function unpack(file: string, { dbBase64, checksum, metadata, attachments }: Mem
   // The strings of a package do not overlap. A manipulated one could name the same string many times and fill
   // the disk.
   if (texts.reduce((sum, text) => sum + lengthOf(text), 0) > size) throw new Refusal(DAMAGED)
-  enter('unpack', target, size * IN_BASE64)
+  enterStage('unpack', target, size * BYTES_PER_BASE64_CHARACTER)
   writeInParts(target, decoded(file, database))
   if (checksum && checksum !== computeFileHash(target))
     throw new Refusal(

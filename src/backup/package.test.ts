@@ -29,8 +29,8 @@ writeFileSync(join(attachments, 'large.bin'), Buffer.alloc(LIMIT - 1))
 writeFileSync(join(attachments, 'too large.bin'), Buffer.alloc(LIMIT))
 fs.symlinkSync(at('nowhere'), join(attachments, 'a broken link'), 'junction')
 
-const sound = createBackup(at('sound.qvlt'))
-const members = JSON.parse(readFileSync(sound.filePath, 'utf8'))
+const validBackup = createBackup(at('sound.qvlt'))
+const members = JSON.parse(readFileSync(validBackup.filePath, 'utf8'))
 
 /** The valid package with some members replaced. */
 function packageWith(changes: object, name = 'changed.qvlt'): string {
@@ -63,7 +63,7 @@ function fillDisk(test: TestContext, freeBytes = 1000): void {
  * Reports a file as locked by another program, as Windows does. The clock runs ahead, so that retries end at
  * once.
  */
-function holdFile(test: TestContext, held: string): void {
+function lockFile(test: TestContext, held: string): void {
   pretendWindows(test)
   const { openSync } = fs
   replaceFs(test, {
@@ -85,7 +85,7 @@ function holdFile(test: TestContext, held: string): void {
 
 describe('a package', () => {
   it('is a JSON document with the whole database and the small attachments', () => {
-    assert.equal(readFileSync(sound.filePath, 'utf8'), JSON.stringify(members, null, 2))
+    assert.equal(readFileSync(validBackup.filePath, 'utf8'), JSON.stringify(members, null, 2))
     assert.deepEqual(Object.keys(members), [
       'format',
       'version',
@@ -101,8 +101,14 @@ describe('a package', () => {
     const database = Buffer.from(members.dbBase64, 'base64')
     const sha256 = createHash('sha256').update(database).digest('hex')
     assert.deepEqual(
-      [members.checksum, members.metadata.sha256, members.metadata.dbSize, sound.checksum, sound.sizeBytes],
-      [sha256, sha256, database.length, sha256, fs.statSync(sound.filePath).size],
+      [
+        members.checksum,
+        members.metadata.sha256,
+        members.metadata.dbSize,
+        validBackup.checksum,
+        validBackup.sizeBytes,
+      ],
+      [sha256, sha256, database.length, sha256, fs.statSync(validBackup.filePath).size],
     )
     const { companyId, tableCounts } = members.metadata
     assert.deepEqual([companyId, tableCounts.users], [COMPANY, db.all('SELECT 1 FROM users').length])
@@ -115,7 +121,7 @@ describe('a package', () => {
       ['folder', 'a broken link', 'large.bin', 'too large.bin', CONTRACT].filter((name) =>
         warning.includes(`\u2066${name}\u2069`),
       )
-    assert.deepEqual(missing(sound.warning), ['folder', 'a broken link', 'too large.bin'])
+    assert.deepEqual(missing(validBackup.warning), ['folder', 'a broken link', 'too large.bin'])
 
     pretendWindows(test)
     const { readFileSync: read } = fs
@@ -126,7 +132,7 @@ describe('a package', () => {
       return read(file, ...more)
     }
     replaceFs(test, { readFileSync: held })
-    assert.deepEqual(missing(createBackup(at('held.qvlt')).warning), missing(sound.warning))
+    assert.deepEqual(missing(createBackup(at('held.qvlt')).warning), missing(validBackup.warning))
     assert.equal(tries, 3)
   })
 
@@ -168,21 +174,21 @@ describe('a destination', () => {
 
   for (const freeBytes of [1000, 0])
     it(`keeps the earlier backup and leaves no partial file if the disk has ${freeBytes} bytes left`, (test) => {
-      const before = [computeFileHash(sound.filePath), readdirSync(home)]
+      const before = [computeFileHash(validBackup.filePath), readdirSync(home)]
       fillDisk(test, freeBytes)
-      assert.throws(() => createBackup(sound.filePath), /لا توجد مساحة كافية/)
-      assert.deepEqual([computeFileHash(sound.filePath), readdirSync(home)], before)
+      assert.throws(() => createBackup(validBackup.filePath), /لا توجد مساحة كافية/)
+      assert.deepEqual([computeFileHash(validBackup.filePath), readdirSync(home)], before)
     })
 
   it('can be an earlier backup or a folder', () => {
-    assert.equal(createBackup(sound.filePath).filePath, sound.filePath)
+    assert.equal(createBackup(validBackup.filePath).filePath, validBackup.filePath)
     mkdirSync(at('stick'))
     assert.match(createBackup(at('stick')).filePath, /stick.QORVELIUM_Backup_[\d-]{10}_[\d-]{8}\.qvlt$/)
   })
 })
 
 describe('a file', () => {
-  const text = readFileSync(sound.filePath, 'latin1')
+  const text = readFileSync(validBackup.filePath, 'latin1')
   const file = (name: string, content: string | Buffer) => {
     writeFileSync(at(name), content, 'latin1')
     return at(name)
@@ -245,16 +251,16 @@ describe('a file', () => {
   }
 
   it('that another program has locked is refused with an explanation', (test) => {
-    holdFile(test, sound.filePath)
+    lockFile(test, validBackup.filePath)
     assert.throws(
-      () => restoreBackup(sound.filePath),
+      () => restoreBackup(validBackup.filePath),
       /^Refusal: تعذر استعادة [^a-z]*الملف \u2066[^\u2069]*sound\.qvlt\u2069 مفتوح في برنامج آخر/,
     )
   })
 
   it('is not restored if the disk has no room for it', (test) => {
     replaceFs(test, { statfsSync: () => ({ blocks: 1e9, bavail: 1, bsize: 4096 }) })
-    for (const path of [sound.filePath, databaseWith('SELECT 1', 'room.db')])
+    for (const path of [validBackup.filePath, databaseWith('SELECT 1', 'room.db')])
       assert.throws(() => restoreBackup(path), /لا توجد مساحة كافية/)
   })
 
@@ -262,7 +268,7 @@ describe('a file', () => {
     const files = [
       databaseWith('SELECT 1', 'safety.bak'),
       packageWith({ checksum: undefined }),
-      sound.filePath,
+      validBackup.filePath,
     ]
     for (const path of files) {
       const check = validateBackupFile(path)

@@ -6,12 +6,12 @@ import type { Connection } from '../db/connection.ts'
 import { computeFileHash, readInParts, retryWhileLocked, statOf, writeInParts } from '../db/files.ts'
 import { hardwareFingerprintService } from '../setup/fingerprint.ts'
 import { countOf, firstCompany, schemaVersionOf, UNKNOWN_COMPANY } from './contents.ts'
-import { enter } from './stages.ts'
+import { enterStage } from './stages.ts'
 
 export const PACKAGE_FORMAT = 'QORVELIUM_BACKUP_PACKAGE'
 export const PACKAGE_VERSION = '2.0.0'
 
-const COUNTED = [
+const COUNTED_TABLES = [
   'accounts',
   'journal_entries',
   'sales_invoices',
@@ -31,12 +31,12 @@ export interface BackupMetadata {
   schemaVersion: number
   dbSize: number
   sha256: string
-  tableCounts: Record<(typeof COUNTED)[number], number>
+  tableCounts: Record<(typeof COUNTED_TABLES)[number], number>
   machineGuid: string
   deviceFingerprint: string
 }
 
-const LARGEST_ATTACHMENT_BYTES = 15 * 1024 * 1024
+const MAX_ATTACHMENT_BYTES = 15 * 1024 * 1024
 
 /**
  * Writes a database and the files of the attachments folder as one package. `leftOut` has the names of the
@@ -51,7 +51,7 @@ export function writePackage(
   const sha256 = computeFileHash(snapshot) ?? ''
   const dbSize = statSync(snapshot).size
   const metadata = describe(database, { dbSize, sha256 })
-  enter('pack', target, (dbSize * 4) / 3)
+  enterStage('pack', target, (dbSize * 4) / 3)
   const leftOut: string[] = []
   writeInParts(target, packageText(metadata, snapshot, attachmentsIn(attachments, leftOut)))
   return { metadata, leftOut }
@@ -72,7 +72,7 @@ function describe(
     dbSize,
     sha256,
     tableCounts: Object.fromEntries(
-      COUNTED.map((table) => [table, countOf(database, table)]),
+      COUNTED_TABLES.map((table) => [table, countOf(database, table)]),
     ) as BackupMetadata['tableCounts'],
     machineGuid,
     deviceFingerprint: fingerprint,
@@ -121,7 +121,7 @@ function* attachmentsIn(folder: string, leftOut: string[]): Generator<Attachment
 function smallFile(path: string): Buffer | undefined {
   try {
     const entry = statSync(path)
-    const isSmall = entry.isFile() && entry.size < LARGEST_ATTACHMENT_BYTES
+    const isSmall = entry.isFile() && entry.size < MAX_ATTACHMENT_BYTES
     return isSmall ? retryWhileLocked(() => readFileSync(path)) : undefined
   } catch (error) {
     console.warn(`[Backup] Attachment "${path}" left out:`, (error as Error).message)

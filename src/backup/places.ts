@@ -33,10 +33,10 @@ export function backupNamed(typed: string, live = db.getActivePath()): string {
 
 export const attachmentsDir = (live: string): string => join(dirname(live), 'attachments')
 
-export const PACKAGE = '.qvlt'
+export const PACKAGE_EXTENSION = '.qvlt'
 
 export const generateSuggestedFilename = (): string =>
-  `QORVELIUM_Backup_${localTime(new Date(), 'second')}${PACKAGE}`
+  `QORVELIUM_Backup_${localTime(new Date(), 'second')}${PACKAGE_EXTENSION}`
 
 /** The server's local time in a form that is valid in file names. */
 export function localTime(time: Date, until: 'minute' | 'second'): string {
@@ -84,7 +84,7 @@ export function removeIfPossible(path: string): boolean {
 }
 
 /** The name of a package while it is being written. Lists of backups ignore it. */
-export const draftOf = (file: string): string => `${file}.part`
+export const partFileOf = (file: string): string => `${file}.part`
 
 /**
  * Deletes the temporary files of a server that was killed during a backup or a restore. Must run before the
@@ -95,7 +95,7 @@ export function clearLeftovers(live = db.getActivePath()): void {
   const backups = getDefaultBackupDir(live)
   const leftovers = [
     ...filesOf(dirname(live), (name) => name.startsWith(STAGING)),
-    ...filesOf(backups, (name) => name.endsWith(draftOf(PACKAGE))),
+    ...filesOf(backups, (name) => name.endsWith(partFileOf(PACKAGE_EXTENSION))),
     // A safety copy that is still a hard link to the live file belongs to an interrupted restore.
     ...filesOf(backups, (name) => name.endsWith('.bak')).filter((file) => isSameFile(file, live)),
     ...filesOf(DEFAULT_DB_DIR, (name) => /^qorvelium_(snapshot|verify)_/.test(name)),
@@ -103,10 +103,10 @@ export function clearLeftovers(live = db.getActivePath()): void {
   leftovers.forEach(removeIfPossible)
 }
 
-function filesOf(folder: string, isMeant: (name: string) => boolean): string[] {
+function filesOf(folder: string, matches: (name: string) => boolean): string[] {
   return existsSync(folder)
     ? readdirSync(folder)
-        .filter(isMeant)
+        .filter(matches)
         .map((name) => join(folder, name))
     : []
 }

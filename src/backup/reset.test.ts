@@ -8,10 +8,10 @@ import { hashPassword } from '../access/passwords.ts'
 import { db } from '../db/connections.ts'
 import { insertRow } from '../db/rows.ts'
 import { getAccount, insertAccount } from '../ledger/chart/accounts.ts'
-import { OPERATIONS, resetBusinessData } from './reset.ts'
+import { OPERATIONAL_TABLES, resetBusinessData } from './reset.ts'
 
 /**
- * The tables that a reset keeps. Every table with rows of a company must be either here or in `OPERATIONS`.
+ * The tables that a reset keeps. Every table with rows of a company must be either here or in `OPERATIONAL_TABLES`.
  */
 const KEPT = `
   account_financial_mappings accounting_periods accounts admin_company_assignments audit_logs branches
@@ -29,7 +29,9 @@ const reset = (body: object) => resetBusinessData(ctxOf(ADMIN, { ...body }))
 const WRONG_PHRASE = /^Refusal: يرجى كتابة نص التأكيد بدقة/
 
 it('every table with rows of a company is either emptied or kept by a reset', () => {
-  const unknown = companyTables.filter((table) => !OPERATIONS.includes(table) && !KEPT.includes(table))
+  const unknown = companyTables.filter(
+    (table) => !OPERATIONAL_TABLES.includes(table) && !KEPT.includes(table),
+  )
   assert.deepEqual(unknown, [])
 })
 
@@ -56,9 +58,9 @@ it('a reset deletes the operational data of one company and nothing else', () =>
   assert.ok(count('products') > 0)
 
   assert.equal(reset({ confirmation: ' حذف بيانات العمليات ' }).success, true)
-  for (const table of OPERATIONS.filter((name) => companyTables.includes(name)))
+  for (const table of OPERATIONAL_TABLES.filter((name) => companyTables.includes(name)))
     assert.equal(count(table), 0, table)
-  for (const table of OPERATIONS.filter((name) => !companyTables.includes(name)))
+  for (const table of OPERATIONAL_TABLES.filter((name) => !companyTables.includes(name)))
     assert.equal(db.all(`SELECT 1 FROM "${table}"`).length, 1, `${table} has the other company's row`)
   assert.deepEqual(
     KEPT.filter((table) => table !== 'audit_logs').map((table) => [table, count(table)]),

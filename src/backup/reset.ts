@@ -12,7 +12,7 @@ import { dropLinkedAccount } from '../ledger/chart/linked.ts'
  * The tables that a reset empties. A new table with rows of a company belongs either here or to the tables
  * that the reset test expects to stay.
  */
-export const OPERATIONS: readonly string[] = [
+export const OPERATIONAL_TABLES: readonly string[] = [
   'eta_submissions',
   'eta_audit_logs',
   'sales_return_lines',
@@ -74,7 +74,7 @@ export const OPERATIONS: readonly string[] = [
 ]
 
 /** References that the database does not clear by itself in old files. */
-const LINKS = {
+const REFERENCES = {
   journal_entries: 'reversal_entry_id',
   warehouse_documents: 'reversal_document_id',
   departments: 'manager_id',
@@ -107,11 +107,11 @@ export function resetBusinessData(ctx: Ctx): { success: true; message: string } 
   if (!PHRASES.includes(textOf(body.confirmation ?? body.confirmationPhrase)))
     throw new Refusal('يرجى كتابة نص التأكيد بدقة: "حذف بيانات العمليات" لتنفيذ هذا الإجراء.')
   db.transaction(() => {
-    for (const [table, link] of Object.entries(LINKS))
+    for (const [table, link] of Object.entries(REFERENCES))
       if (hasTable(db, table))
         db.run(`UPDATE ${table} SET ${link} = NULL WHERE company_id = ? AND ${link} IS NOT NULL`, companyId)
     const personal = personalAccounts(companyId)
-    emptyTables(db, companyId, OPERATIONS)
+    emptyTables(db, companyId, OPERATIONAL_TABLES)
     for (const account of personal) dropLinkedAccount(companyId, account)
     db.run('UPDATE accounts SET balance = 0.0 WHERE company_id = ?', companyId)
   })

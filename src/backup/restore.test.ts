@@ -19,7 +19,7 @@ import { sendHeartbeat } from '../http/events.ts'
 import { registerTenant } from '../setup/signUp.ts'
 import { createBackup } from './create.ts'
 import { getDefaultBackupDir } from './places.ts'
-import { putInPlace, restoreBackup } from './restore.ts'
+import { completeRestore, restoreBackup } from './restore.ts'
 import { stageBackup } from './staging.ts'
 import { validateForRestore } from './validate.ts'
 
@@ -174,14 +174,14 @@ describe('a restore that fails', () => {
   afterEach(() => replace(originals))
 
   /** Simulates a failing disk: the restored database is in place but unreadable. Later moves call `then`. */
-  function spoilRestored(then: typeof fs.renameSync): typeof fs.renameSync {
-    let isSpoilt = false
+  function damageRestoredFile(then: typeof fs.renameSync): typeof fs.renameSync {
+    let isDamaged = false
     return (from, to) => {
-      if (isSpoilt) then(from, to)
+      if (isDamaged) then(from, to)
       else {
         move(from, to)
         writeFileSync(live(), 'x'.repeat(9000))
-        isSpoilt = true
+        isDamaged = true
       }
     }
   }
@@ -198,7 +198,7 @@ describe('a restore that fails', () => {
     copyFileSync(staged.database, second)
     db.switchPath(second)
     rename('second')
-    assert.throws(() => putInPlace(staged), /لم يتم استبدال أي بيانات/)
+    assert.throws(() => completeRestore(staged), /لم يتم استبدال أي بيانات/)
     assert.equal(nameNow(), 'second')
     db.switchPath(first)
     assert.equal(nameNow(), 'b')
@@ -244,7 +244,7 @@ describe('a restore that fails', () => {
     for (const copyFileSync of [fs.copyFileSync, fail]) {
       const file = backUp('a', 'b')
       const session = signIn(ADMIN)
-      replace({ renameSync: spoilRestored(move), copyFileSync })
+      replace({ renameSync: damageRestoredFile(move), copyFileSync })
       assert.throws(() => restoreBackup(file), /^Refusal: فشلت عملية استعادة البيانات: .*تم التراجع/)
       assert.equal(nameNow(), 'b')
       assert.ok(getSession(session))
@@ -256,7 +256,7 @@ describe('a restore that fails', () => {
   it('names the file with the previous data if it cannot be put back', () => {
     const file = backUp('a', 'b')
     const before = backups()
-    replace({ renameSync: spoilRestored(fail) })
+    replace({ renameSync: damageRestoredFile(fail) })
     const refusal = { code: 'ROLLBACK_FAILED', message: /محفوظة كاملة في الملف: .*\.bak$/ }
     assert.throws(() => restoreBackup(file), refusal)
     const [kept = ''] = backups().filter((name) => !before.includes(name))

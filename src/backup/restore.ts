@@ -25,7 +25,7 @@ import { Refusal } from '../http/refusal.ts'
 import { syncAllCustomerAndSupplierAccounts } from '../ledger/chart/linked.ts'
 import type { ValidBackup } from './contents.ts'
 import { attachmentsDir, getDefaultBackupDir, removeIfPossible } from './places.ts'
-import { enter } from './stages.ts'
+import { enterStage } from './stages.ts'
 import { type StagedBackup, stageBackup } from './staging.ts'
 
 type Counts = Pick<ValidBackup, 'companyName' | 'accountsCount' | 'journalsCount' | 'invoicesCount'>
@@ -47,12 +47,18 @@ const failure = (message: string, code?: string): Refusal => new Refusal(message
  * database cannot be replaced, the previous one is put back.
  */
 export function restoreBackup(file: string, password = ''): RestoreResult {
-  return putInPlace(stageBackup(file, password, db.getActivePath()))
+  return completeRestore(stageBackup(file, password, db.getActivePath()))
 }
 
 /** The last step of a restore. It blocks all other requests, so it must be short. */
-export function putInPlace({ live, folder, database, attachments, contents }: StagedBackup): RestoreResult {
-  enter('exchange')
+export function completeRestore({
+  live,
+  folder,
+  database,
+  attachments,
+  contents,
+}: StagedBackup): RestoreResult {
+  enterStage('exchange')
   const before = companiesWithBooks()
   const safetyBackupPath = join(getDefaultBackupDir(live), `qorvelium_pre_restore_safety_${Date.now()}.bak`)
   try {
@@ -67,7 +73,7 @@ export function putInPlace({ live, folder, database, attachments, contents }: St
   }
   relinkAccounts()
   deleteUnknownUsers(before)
-  recallOfficeActs()
+  restoreAuditEntries()
   broadcast(null, {
     type: 'RECORD_MUTATED',
     module: 'system',
@@ -181,7 +187,7 @@ function placeAttachments(from: string, to: string): void {
  * Brings back the audit entries of the back office that are newer than the backup. A failure is only logged,
  * because the data itself is restored.
  */
-function recallOfficeActs(): void {
+function restoreAuditEntries(): void {
   try {
     restoreMissingActions()
   } catch (error) {

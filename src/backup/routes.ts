@@ -8,11 +8,11 @@ import { type Guard, refuse, requireAuth, requireCompanyAdmin } from '../http/gu
 import { Refusal } from '../http/refusal.ts'
 import { row } from '../http/routes.ts'
 import {
-  createBackupAside,
+  createBackupInWorker,
   getProgress,
-  inTurnWithSameData,
-  restoreBackupAside,
-  validateBackupAside,
+  restoreBackupInWorker,
+  runExclusivelyOnSameData,
+  validateBackupInWorker,
 } from './aside.ts'
 import type { ValidBackup } from './contents.ts'
 import './daily.ts'
@@ -36,20 +36,20 @@ export const storageRows = [
     'POST',
     'storage/backup',
     guards,
-    endpoint(() => createBackupAside(), options),
+    endpoint(() => createBackupInWorker(), options),
   ),
   row(
     'POST',
     'storage/backup/create',
     guards,
-    endpoint(({ body }) => createBackupAside(textOf(body.destinationPath)), options),
+    endpoint(({ body }) => createBackupInWorker(textOf(body.destinationPath)), options),
   ),
   row('POST', 'storage/backup/validate', guards, endpoint(validate, options)),
   row(
     'POST',
     'storage/backup/restore',
     guards,
-    endpoint(({ body }) => restoreBackupAside(fileIn(body), passwordOf(body)), options),
+    endpoint(({ body }) => restoreBackupInWorker(fileIn(body), passwordOf(body)), options),
   ),
   row(
     'POST',
@@ -73,11 +73,11 @@ export const resetRows = [
 
 function migrate({ body }: Ctx) {
   if (!body.newPath) throw new Refusal('يرجى تحديد مسار المجلد الجديد.')
-  return inTurnWithSameData(undefined, () => migrateDataDirectory(body.newPath))
+  return runExclusivelyOnSameData(undefined, () => migrateDataDirectory(body.newPath))
 }
 
 async function validate({ body }: Ctx): Promise<ValidBackup> {
-  const result = await validateBackupAside(fileIn(body), passwordOf(body))
+  const result = await validateBackupInWorker(fileIn(body), passwordOf(body))
   if (!result.valid)
     throw new Refusal(result.error, {
       code: result.requiresPassword && PASSWORD_REQUIRED,

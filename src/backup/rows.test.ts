@@ -25,7 +25,7 @@ function rows(): Map<unknown, AnyRow[]> {
 }
 
 /** A copy of the present database in which the definition of one table is changed. */
-function redefined(table: string, change: (sql: string) => string): string {
+function backupWithChangedTable(table: string, change: (sql: string) => string): string {
   const file = join(appPaths().home, 'redefined.db')
   db.checkpointWal()
   copyFileSync(db.getActivePath(), file)
@@ -69,7 +69,7 @@ it('ignores changed table definitions in the backup', () => {
     ['customers', (sql: string) => sql.replace(/\)\s*$/, `, ${endless})`)],
     ['users', (sql: string) => sql.replace(/(is_primary_super_admin INTEGER) DEFAULT 0/, '$1 DEFAULT 1')],
   ] as const)
-    restoreBackup(redefined(table, change))
+    restoreBackup(backupWithChangedTable(table, change))
   assert.deepEqual(definitions(), before)
 })
 

@@ -3,16 +3,16 @@ import { join } from 'node:path'
 import { db } from '../db/connections.ts'
 import { recordedVersion, setSafetyCopyFunction } from '../db/migrations/engine.ts'
 import { type BackupCreationResult, createBackup } from './create.ts'
-import { generateSuggestedFilename, getDefaultBackupDir, PACKAGE } from './places.ts'
+import { generateSuggestedFilename, getDefaultBackupDir, PACKAGE_EXTENSION } from './places.ts'
 
 /**
  * Creates a backup before something that cannot be undone. Never replaces an earlier one: if two companies
  * are deleted in the same second, both backups are kept.
  */
 export function createSafetyBackup(reason = 'manual'): BackupCreationResult {
-  const name = generateSuggestedFilename().slice(0, -PACKAGE.length)
+  const name = generateSuggestedFilename().slice(0, -PACKAGE_EXTENSION.length)
   const place = (count: number) =>
-    join(getDefaultBackupDir(), `${name}${count > 1 ? `_${count}` : ''}${PACKAGE}`)
+    join(getDefaultBackupDir(), `${name}${count > 1 ? `_${count}` : ''}${PACKAGE_EXTENSION}`)
   let count = 1
   while (existsSync(place(count))) count++
   const backup = createBackup(place(count))
@@ -24,9 +24,9 @@ export function createSafetyBackup(reason = 'manual'): BackupCreationResult {
  * Saves the data before an update changes it. A failed migration is repeated at every start, so each copy
  * replaces the previous one. Otherwise the copies would fill the disk.
  */
-function keepBeforeUpdate(): BackupCreationResult {
-  const name = `QORVELIUM_BeforeUpdate_v${recordedVersion(db)}${PACKAGE}`
+function backUpBeforeUpdate(): BackupCreationResult {
+  const name = `QORVELIUM_BeforeUpdate_v${recordedVersion(db)}${PACKAGE_EXTENSION}`
   return createBackup(join(getDefaultBackupDir(), name))
 }
 
-setSafetyCopyFunction(keepBeforeUpdate)
+setSafetyCopyFunction(backUpBeforeUpdate)

@@ -17,13 +17,13 @@ const STAGES = {
 
 export type StageName = keyof typeof STAGES
 
-const COURSES = {
+const STAGES_OF_OPERATION = {
   backup: ['snapshot', 'pack', 'unpack', 'check'],
   validate: ['unpack', 'check'],
   restore: ['unpack', 'check', 'upgrade', 'copy', 'exchange'],
 } as const satisfies Record<string, readonly StageName[]>
 
-export type Operation = keyof typeof COURSES
+export type Operation = keyof typeof STAGES_OF_OPERATION
 
 export interface Stage {
   name: StageName
@@ -46,10 +46,11 @@ export function onStage(listen: (stage: Stage) => void): void {
   listener = listen
 }
 
-export const enter = (name: StageName, file?: string, bytes?: number): void => listener({ name, file, bytes })
+export const enterStage = (name: StageName, file?: string, bytes?: number): void =>
+  listener({ name, file, bytes })
 
 export function progressOf(operation: Operation, { name, file, bytes }: Stage): BackupProgress {
-  const course: readonly StageName[] = COURSES[operation]
+  const course: readonly StageName[] = STAGES_OF_OPERATION[operation]
   const timeOf = (stages: readonly StageName[]) => stages.reduce((sum, stage) => sum + STAGES[stage].share, 0)
   const written = file && bytes ? Math.min(1, (statOf(file)?.size ?? 0) / bytes) : 0
   const done = timeOf(course.slice(0, course.indexOf(name))) + written * STAGES[name].share

@@ -12,17 +12,17 @@ import { migrationEngine } from '../db/migrations/engine.ts'
 import { ensureTable } from '../db/schema.ts'
 import { Refusal } from '../http/refusal.ts'
 import {
-  AS_RECEIVED,
   assertHasCompany,
   assertSound,
   checkDatabase,
   schemaVersionOf,
+  UNTRUSTED_FILE_PRAGMAS,
   type ValidBackup,
 } from './contents.ts'
 import { decoded, encodedText } from './document.ts'
 import { assertRoom, type OpenedBackup, openBackup } from './opening.ts'
 import { makeStagingFolder, removeIfPossible } from './places.ts'
-import { enter } from './stages.ts'
+import { enterStage } from './stages.ts'
 import { whyUnusable } from './validate.ts'
 
 /** A backup that is unpacked beside the live files and ready to replace them. */
@@ -48,8 +48,8 @@ export function stageBackup(file: string, password: string, live: string): Stage
     const received = join(folder, 'received.db')
     const { metadata, attachments } = openBackup(file, password, live, received)
     const contents = assertHasCompany(checkDatabase(received, basename(file), metadata))
-    prepare(received, live)
-    takeRows(received, staged.database)
+    upgradeBackup(received, live)
+    copyRows(received, staged.database)
     unpackAttachments(file, attachments, staged.attachments)
     return { live, ...staged, contents }
   } catch (error) {
@@ -61,12 +61,12 @@ export function stageBackup(file: string, password: string, live: string): Stage
 /**
  * Upgrades the backup before the exchange of the files, so that the server is unavailable for a moment only.
  */
-function prepare(file: string, live: string): void {
-  enter('upgrade')
-  const database = new Connection(file, [...AS_RECEIVED, 'synchronous = OFF', 'foreign_keys = ON'])
+function upgradeBackup(file: string, live: string): void {
+  enterStage('upgrade')
+  const database = new Connection(file, [...UNTRUSTED_FILE_PRAGMAS, 'synchronous = OFF', 'foreign_keys = ON'])
   try {
     bringUpToDate(database)
-    assertUpToDate(database, live)
+    assertUpgraded(database, live)
     // The backup contains sessions that may have ended since.
     database.run('DELETE FROM sessions')
   } finally {
@@ -78,10 +78,10 @@ function prepare(file: string, live: string): void {
  * Copies the rows of a backup into a database that this program has created. Definitions in the backup, such
  * as the default of a column, are not copied, because they may have been manipulated.
  */
-function takeRows(backup: string, target: string): void {
+function copyRows(backup: string, target: string): void {
   const bytes = statSync(backup).size
   assertRoom(target, bytes)
-  enter('copy', target, bytes)
+  enterStage('copy', target, bytes)
   const database = new Connection(target, [
     'journal_mode = MEMORY',
     'synchronous = OFF',
@@ -143,7 +143,7 @@ function withoutIndexes(database: Connection, work: () => void): void {
  * Refuses a backup that could not be upgraded. Failed migrations are only logged, because a server has to
  * start with the data that it has; but after restoring such a backup no user could sign in.
  */
-function assertUpToDate(database: Connection, live: string): void {
+function assertUpgraded(database: Connection, live: string): void {
   const present = new Connection(live, [])
   try {
     const { currentVersion, targetVersion } = migrationEngine.getMigrationStatus(database)

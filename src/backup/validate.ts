@@ -24,13 +24,13 @@ export const validateBackupFile = (
   file: string,
   password = '',
   live = db.getActivePath(),
-): BackupValidationResult => outcomeOf(() => read(file, password, live))
+): BackupValidationResult => outcomeOf(() => readBackup(file, password, live))
 
 /** Also requires that the backup contains a company. */
 export const validateForRestore = (file: string, password: string, live: string): BackupValidationResult =>
-  outcomeOf(() => assertHasCompany(read(file, password, live)))
+  outcomeOf(() => assertHasCompany(readBackup(file, password, live)))
 
-const read = (file: string, password: string, live: string): ValidBackup =>
+const readBackup = (file: string, password: string, live: string): ValidBackup =>
   withTemporaryDatabase('verify', (copy) => {
     const { metadata } = openBackup(file, password, live, copy)
     return checkDatabase(copy, basename(file), metadata)

@@ -11,7 +11,7 @@ import { getStorageDetails } from '../db/storageReport.ts'
 import type { Obstacle } from '../http/obstaclePage.ts'
 import { Refusal } from '../http/refusal.ts'
 
-const LISTED = 5
+const MAX_LISTED_BACKUPS = 5
 
 /** A refusal explains itself; other errors are shown with the steps to get the data back. */
 export function explainFailedStart(error: unknown): Obstacle {
@@ -20,19 +20,19 @@ export function explainFailedStart(error: unknown): Obstacle {
   const isThere = existsSync(file)
   const { backupsList } = getStorageDetails({ path: file, integrityStatus: '' }).backup
   const backups = backupsList
-    .slice(0, LISTED)
+    .slice(0, MAX_LISTED_BACKUPS)
     .map(
       ({ filePath, createdAt }) =>
         `${isolateLeftToRight(createdAt.slice(0, 10))} — ${isolateLeftToRight(filePath)}`,
     )
   return {
-    reason: isThere ? troubleWith(error) : MISSING,
+    reason: isThere ? describeError(error) : MISSING,
     lists: [
       { heading: 'مكان قاعدة البيانات', items: [isolateLeftToRight(file)] },
       ...(backups.length > 0 ? [{ heading: 'أحدث النسخ الاحتياطية على هذا الجهاز', items: backups }] : []),
       {
         heading: 'إن لم ينفع ذلك، تعود البيانات هكذا',
-        items: stepsBack(file, isThere),
+        items: recoverySteps(file, isThere),
         isNumbered: true,
       },
     ],
@@ -52,17 +52,17 @@ function expectedFile(): string {
 const MISSING =
   'لم يُعثر على بيانات المنشأة في مكانها. إن كانت على قرص غير موصول، أو نُقل مجلدها أو تغيّر اسمه، فأعِده كما كان ثم شغّل البرنامج من جديد.'
 
-function troubleWith(error: unknown): string {
+function describeError(error: unknown): string {
   const { code = '' } = error as NodeJS.ErrnoException
   return /^SQLITE_(NOTADB|CORRUPT)/.test(code)
     ? 'قاعدة بيانات المنشأة تالفة ولا يمكن فتحها.'
     : `تعذر فتح قاعدة بيانات المنشأة. أغلق أي برنامج آخر يستخدمها، وتأكد من إمكان الكتابة في مجلدها، ثم شغّل البرنامج من جديد. السبب: ${isolateLeftToRight(code || 'ERROR')}`
 }
 
-const ELSEWHERE =
+const DATA_ELSEWHERE =
   'إن كان مجلد البيانات سليماً في مكان آخر، كأن تغيّر حرف القرص، فاختر "فتح منشأة موجودة من مجلدها" وحدده، فتعود كل البيانات ولا يلزم شيء بعد ذلك.'
 
-function stepsBack(file: string, isThere: boolean): string[] {
+function recoverySteps(file: string, isThere: boolean): string[] {
   const { configFile } = appPaths()
   return [
     'أغلق البرنامج نهائياً.',
@@ -72,7 +72,7 @@ function stepsBack(file: string, isThere: boolean): string[] {
       : []),
     `شغّل البرنامج، وافتح ${isolateLeftToRight(`http://localhost:${process.env.PORT || 3000}/first-run`)} في المتصفح.`,
     // Windows may give a drive another letter. The data on it is then newer than the latest backup.
-    ...(isThere ? [] : [ELSEWHERE]),
+    ...(isThere ? [] : [DATA_ELSEWHERE]),
     'إن ضاعت البيانات، أعدّ المنشأة كما في المرة الأولى.',
     'افتح "إدارة قاعدة البيانات والنسخ الاحتياطي"، ثم "استعادة نسخة احتياطية"، واختر أحدث نسخة.',
   ]

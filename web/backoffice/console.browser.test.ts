@@ -9,7 +9,7 @@ import { becomes } from '../../tests/until.ts'
 const { url } = await startServer()
 
 /** Every special character in it must be escaped in markup and scripts. */
-const AWKWARD = `O'Neil "<i>&amp;</i>" \\ شركاه`
+const SPECIAL_NAME = `O'Neil "<i>&amp;</i>" \\ شركاه`
 const NILE = 'شركة النيل للتجارة والتوزيع'
 const DELTA = 'مؤسسة الدلتا للمقاولات'
 
@@ -25,7 +25,7 @@ async function openConsole(identifier: string): Promise<Page> {
 const open = (page: Page, screen: string) => page.locator('#sidebar-nav a', { hasText: screen }).click()
 const press = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).click()
 const row = (page: Page, text: string) => page.locator('#sa-container tr', { hasText: text })
-const told = (page: Page, text: string) => page.locator('.toast', { hasText: text }).waitFor()
+const toast = (page: Page, text: string) => page.locator('.toast', { hasText: text }).waitFor()
 
 async function fill(page: Page, fields: Record<string, string>): Promise<void> {
   for (const [id, text] of Object.entries(fields)) await page.locator(`.modal-content #${id}`).fill(text)
@@ -47,11 +47,11 @@ test('the primary administrator creates a company and an administrator for it, r
   const page = await openConsole('superadmin')
   await open(page, 'الشركات والعملاء')
   await press(page, 'إضافة شركة جديدة')
-  await fill(page, { name: AWKWARD, email: 'office@oneil.example' })
+  await fill(page, { name: SPECIAL_NAME, email: 'office@oneil.example' })
   await press(page, 'إنشاء الشركة')
-  await told(page, `تم إنشاء الشركة "${AWKWARD}" بنجاح!`)
-  await row(page, AWKWARD).waitFor()
-  await makeAdministrator(page, 'samir', AWKWARD)
+  await toast(page, `تم إنشاء الشركة "${SPECIAL_NAME}" بنجاح!`)
+  await row(page, SPECIAL_NAME).waitFor()
+  await makeAdministrator(page, 'samir', SPECIAL_NAME)
 
   await open(page, 'مستخدمو المنصة والصلاحيات')
   await row(page, 'كريم منصور').getByRole('button', { name: 'بيانات الدخول' }).click()
@@ -63,24 +63,24 @@ test('the primary administrator creates a company and an administrator for it, r
   assert.ok(clerk && verifyPassword('Clerk-2027', clerk.hash))
 
   await open(page, 'الشركات والعملاء')
-  await row(page, AWKWARD).getByRole('button', { name: 'إيقاف' }).click()
+  await row(page, SPECIAL_NAME).getByRole('button', { name: 'إيقاف' }).click()
   await fill(page, { reason: '  ' })
   await press(page, 'تأكيد إيقاف الشركة')
   await page.getByText('سبب الإيقاف مطلوب لإتمام العملية.').waitFor()
   await fill(page, { reason: 'بطلب رسمي من العميل' })
   await press(page, 'تأكيد إيقاف الشركة')
-  await row(page, AWKWARD).getByRole('button', { name: 'تفعيل واستئناف' }).waitFor()
+  await row(page, SPECIAL_NAME).getByRole('button', { name: 'تفعيل واستئناف' }).waitFor()
 
-  await row(page, AWKWARD).getByRole('button', { name: 'حذف الشركة وجميع بياناتها' }).click()
+  await row(page, SPECIAL_NAME).getByRole('button', { name: 'حذف الشركة وجميع بياناتها' }).click()
   const submit = page.getByRole('button', { name: 'حذف الشركة نهائياً' })
   await page.locator('#confirm_explicit_checkbox').check()
-  await fill(page, { confirm_company_name_input: AWKWARD.toLowerCase() })
+  await fill(page, { confirm_company_name_input: SPECIAL_NAME.toLowerCase() })
   await becomes(() => submit.isDisabled(), true)
-  await fill(page, { confirm_company_name_input: ` ${AWKWARD} ` })
+  await fill(page, { confirm_company_name_input: ` ${SPECIAL_NAME} ` })
   await submit.click()
   await page.getByText('تم تنفيذ الحذف بنجاح تام:').waitFor()
   await press(page, 'إغلاق وتحديث قائمة الشركات')
-  await row(page, AWKWARD).waitFor({ state: 'detached' })
+  await row(page, SPECIAL_NAME).waitFor({ state: 'detached' })
   await becomes(() => row(page, NILE).count(), 1)
 })
 

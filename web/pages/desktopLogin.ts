@@ -14,7 +14,7 @@ import {
   signIn,
 } from '../kit/index.ts'
 import { showAlert } from './parts/alert.ts'
-import { APPLICATION, sendOnIfSignedIn } from './parts/entrance.ts'
+import { APPLICATION, openApplicationIfSignedIn } from './parts/entrance.ts'
 import { bindClicks, bindForm, byId, reasonOf } from './parts/forms.ts'
 import { clearSavedIdentity, rememberedIdentity, rememberIdentity } from './parts/identity.ts'
 import { startLanDialog } from './parts/lanDialog.ts'
@@ -25,7 +25,7 @@ const EXPIRED = 'qorvelium_session_expired'
 const RESTORED = 'qorvelium_data_restored'
 
 /** Messages that replace those of the server, because they refer to what stands beside the form. */
-const OWN_WORDS: Record<string, string> = {
+const PAGE_MESSAGES: Record<string, string> = {
   NO_COMPANY_REGISTERED:
     'لم يتم تسجيل أي شركة في النظام حتى الآن. يرجى البدء بمعالج إعداد الشركة أولاً من الأسفل.',
   COMPANY_NOT_FOUND: 'بيانات الدخول غير صحيحة (البريد الإلكتروني للشركة غير مسجل).',
@@ -37,7 +37,7 @@ const password = byId<HTMLInputElement>('password')
 const rememberMe = byId<HTMLInputElement>('rememberMe')
 
 /** Whether the user has typed or clicked. Late answers then leave his focus where it is. */
-let isAtWork = false
+let hasInteracted = false
 
 /** Fills in the last user, unless he could no longer sign in. */
 async function initRememberedIdentity(): Promise<void> {
@@ -52,7 +52,7 @@ async function initRememberedIdentity(): Promise<void> {
   companyEmail.value = identity.companyEmail
   username.value = identity.username
   rememberMe.checked = true
-  if (!isAtWork) password.focus()
+  if (!hasInteracted) password.focus()
 }
 
 /** Only an answer can prove that the saved user is outdated. Without one he is kept. */
@@ -121,7 +121,7 @@ async function handleDesktopLogin(credentials: Credentials): Promise<void> {
   setTimeout(() => location.assign(APPLICATION), LEAVE_DELAY_MS)
 }
 
-const textOf = (failure: Failure): string => OWN_WORDS[failure.code] ?? reasonOf(failure, SIGN_IN_FAILED)
+const textOf = (failure: Failure): string => PAGE_MESSAGES[failure.code] ?? reasonOf(failure, SIGN_IN_FAILED)
 
 async function navigateToSetupWizard(): Promise<void> {
   const open = bridge()?.openSetupWizard
@@ -134,7 +134,7 @@ function togglePasswordVisibility(): void {
   byId('btnShowPassword').ariaPressed = String(password.type === 'text')
 }
 
-void sendOnIfSignedIn()
+void openApplicationIfSignedIn()
 drawTitleBar('Vuvidazur AZE — تطبيق سطح المكتب لنظام Windows')
 bindForm('desktopLoginForm', {
   busy: 'جارٍ التحقق من البيانات...',
@@ -145,7 +145,7 @@ bindClicks({ btnStartSetupWizard: navigateToSetupWizard, btnShowPassword: toggle
 rememberMe.addEventListener('change', () => rememberMe.checked || clearSavedIdentity())
 for (const deed of ['keydown', 'pointerdown'])
   addEventListener(deed, () => {
-    isAtWork = true
+    hasInteracted = true
   })
 companyEmail.focus()
 void initRememberedIdentity()

@@ -20,8 +20,8 @@ import {
   submitWithButton,
 } from '../kit/index.ts'
 import { hideAlert, showAlert } from './parts/alert.ts'
-import { APPLICATION, sendOnIfSignedIn } from './parts/entrance.ts'
-import { bindClicks, byId, reasonOf, typed } from './parts/forms.ts'
+import { APPLICATION, openApplicationIfSignedIn } from './parts/entrance.ts'
+import { bindClicks, byId, readValues, reasonOf } from './parts/forms.ts'
 import { rememberIdentity } from './parts/identity.ts'
 import { type Credentials, sendOrSignIn } from './parts/lostAnswer.ts'
 import { drawTitleBar } from './parts/titleBar.ts'
@@ -36,7 +36,7 @@ const CHECKS: Record<number, readonly Check[]> = {
     { name: 'nameAr', message: 'يرجى إدخال اسم الشركة باللغة العربية للمتابعة.' },
     {
       name: 'email',
-      isRight: isMailAddress,
+      isValid: isMailAddress,
       message: 'يرجى إدخال بريد إلكتروني صالح للمنشأة (مثال: info@company.com).',
     },
   ],
@@ -44,7 +44,7 @@ const CHECKS: Record<number, readonly Check[]> = {
     { name: 'dataPath', message: 'يرجى تحديد مسار مجلد تخزين البيانات.' },
     {
       name: 'dataPath',
-      isRight: (path) => !/program files/i.test(path),
+      isValid: (path) => !/program files/i.test(path),
       message:
         'تنبيه: لا يمكن تخزين بيانات الأعمال داخل مجلد Program Files. اختر مجلداً مستقلاً كـ D:\\QORVELIUM Data أو C:\\QORVELIUM Data.',
     },
@@ -54,22 +54,22 @@ const CHECKS: Record<number, readonly Check[]> = {
     { name: 'username', message: 'يرجى إدخال اسم المستخدم.' },
     {
       name: 'username',
-      isRight: ({ length }) => length >= 3,
+      isValid: ({ length }) => length >= 3,
       message: 'اسم المستخدم يجب أن يتكون من 3 أحرف على الأقل.',
     },
     {
       name: 'email',
-      isRight: (email) => !email || isMailAddress(email),
+      isValid: (email) => !email || isMailAddress(email),
       message: 'يرجى إدخال بريد إلكتروني صالح للمسؤول، أو ترك الحقل فارغاً.',
     },
     {
       name: 'password',
-      isRight: ({ length }) => length >= 8,
+      isValid: ({ length }) => length >= 8,
       message: 'كلمة المرور يجب أن لا تقل عن 8 أحرف.',
     },
     {
       name: 'confirmPassword',
-      isRight: (again, { password }) => again === password,
+      isValid: (again, { password }) => again === password,
       message: 'كلمتا المرور غير متطابقتين.',
     },
   ],
@@ -82,8 +82,8 @@ const reopening = byId('reopening')
 let isOpening = false
 
 function readForm(): FirstRunRequest {
-  const company = typed<FirstRunRequest['company']>(byId('companyStep'))
-  const { confirmPassword: _, ...admin } = typed<FirstRunRequest['admin'] & { confirmPassword: string }>(
+  const company = readValues<FirstRunRequest['company']>(byId('companyStep'))
+  const { confirmPassword: _, ...admin } = readValues<FirstRunRequest['admin'] & { confirmPassword: string }>(
     byId('adminStep'),
   )
   return {
@@ -128,14 +128,14 @@ async function browseFolder(): Promise<void> {
   if (error) wizardState.pointTo(dataPathInput, error)
   if (!chosen) return
   dataPathInput.value = chosen
-  forgetOccupant()
+  hideReopening()
 }
 
 /**
  * A folder that already contains a company cannot take a new one. Its administrator can sign in here to open
  * it again.
  */
-async function leaveFolder(step: number, button: HTMLButtonElement): Promise<boolean> {
+async function leaveFolderStep(step: number, button: HTMLButtonElement): Promise<boolean> {
   if (step !== FOLDER_STEP) return true
   if (!reopening.hidden) return reopen(button)
   const path = dataPathInput.value.trim()
@@ -143,7 +143,7 @@ async function leaveFolder(step: number, button: HTMLButtonElement): Promise<boo
     callApi<ValidDirectory>('POST', 'setup/validate-directory', { path, toOpen: isOpening }),
   )
   if (!answer?.ok) {
-    if (answer) wizardState.pointTo(dataPathInput, withoutPlace(answer.message))
+    if (answer) wizardState.pointTo(dataPathInput, withoutStep(answer.message))
     return false
   }
   const { normalizedPath, company } = answer.data
@@ -157,13 +157,13 @@ async function leaveFolder(step: number, button: HTMLButtonElement): Promise<boo
 }
 
 /** Shows the texts for a new or for an existing company in the storage step. */
-function wantFolder({ toOpen }: { toOpen: boolean }): void {
+function setFolderPurpose({ toOpen }: { toOpen: boolean }): void {
   isOpening = toOpen
   for (const part of document.querySelectorAll<HTMLElement>('#storageStep [data-for]'))
     part.hidden = (part.dataset.for === 'existing') !== toOpen
 }
 
-function forgetOccupant(): void {
+function hideReopening(): void {
   if (reopening.hidden) return
   reopening.hidden = true
   const button = reopening.closest('section')?.querySelector('[type=submit]')
@@ -173,21 +173,21 @@ function forgetOccupant(): void {
 async function reopen(button: HTMLButtonElement): Promise<false> {
   const request: ResumeRequest = {
     storage: { dataPath: dataPathInput.value.trim() },
-    admin: typed<{ username: string; password: string }>(reopening),
+    admin: readValues<{ username: string; password: string }>(reopening),
   }
   const answer = await submitWithButton(button, 'جارٍ فتح المنشأة...', () =>
     sendOrSignIn(
       () => callApi<ResumeResult>('POST', 'setup/resume', request),
-      () => asPersonHere(request.admin),
+      () => credentialsHere(request.admin),
     ),
   )
-  if (answer?.ok) enter(answer.data, 'تم فتح المنشأة بنجاح. جاري الانتقال إلى لوحة التحكم...', button)
-  else if (answer) pointOut(answer, byId('reopenPassword'))
+  if (answer?.ok) openCompany(answer.data, 'تم فتح المنشأة بنجاح. جاري الانتقال إلى لوحة التحكم...', button)
+  else if (answer) showFailure(answer, byId('reopenPassword'))
   return false
 }
 
 /** The form for opening a company does not ask for its mail address, so that is taken from the server. */
-async function asPersonHere({ username = '', password }: ResumeRequest['admin']): Promise<Credentials> {
+async function credentialsHere({ username = '', password }: ResumeRequest['admin']): Promise<Credentials> {
   const status = await callApi<SetupOffer>('GET', 'setup/status')
   return { companyEmail: (status.ok && status.data.company?.email) || '', username, password }
 }
@@ -218,15 +218,16 @@ async function finish(): Promise<void> {
       () => ({ ...admin, companyEmail: company.email }),
     ),
   )
-  if (answer?.ok) enter(answer.data, 'تم تسجيل المنشأة بنجاح. جاري الانتقال إلى لوحة التحكم...', finishButton)
+  if (answer?.ok)
+    openCompany(answer.data, 'تم تسجيل المنشأة بنجاح. جاري الانتقال إلى لوحة التحكم...', finishButton)
   else if (answer) {
     finishButton.textContent = `إعادة المحاولة (${START})`
-    pointOut(answer, byId('adminPassword'))
+    showFailure(answer, byId('adminPassword'))
   }
 }
 
 /** Leads to the field that a refusal names. If it is about a password, that is the field `password`. */
-function pointOut(failure: Failure, password: HTMLInputElement): void {
+function showFailure(failure: Failure, password: HTMLInputElement): void {
   const [, part, name] = /^FIELD:(\w+)\.(\w+)$/.exec(failure.code) ?? []
   const field = ['INVALID_CREDENTIALS', 'ACCOUNT_LOCKED'].includes(failure.code)
     ? password
@@ -234,16 +235,16 @@ function pointOut(failure: Failure, password: HTMLInputElement): void {
       ? dataPathInput
       : document.querySelector<HTMLInputElement>(`#${part}Step [name=${name}]`)
   const message = reasonOf(failure, 'حدث خطأ أثناء تهيئة النظام وتسجيل المنشأة')
-  if (field) wizardState.pointTo(field, withoutPlace(message))
+  if (field) wizardState.pointTo(field, withoutStep(message))
   else showAlert(message)
 }
 
 /** The server's message begins with the step that it means, which the page shows anyway. */
-const withoutPlace = (message: string): string => message.replace(/^\[خطوة [^\]]+\] /, '')
+const withoutStep = (message: string): string => message.replace(/^\[خطوة [^\]]+\] /, '')
 
 type Entry = FirstRunResult | ResumeResult | DesktopSession
 
-function enter(session: Entry, message: string, button: HTMLButtonElement): void {
+function openCompany(session: Entry, message: string, button: HTMLButtonElement): void {
   const { company, user } = session
   saveSession(session)
   sessionStorage.removeItem('qorvelium_session_expired')
@@ -269,14 +270,14 @@ function navigateToLogin(event: Event): void {
   open()
 }
 
-void sendOnIfSignedIn()
+void openApplicationIfSignedIn()
 drawTitleBar('VUVIDAZUR AZE — معالج التهيئة الأولية للمنشأة')
 const wizardState = startWizard({
   checks: CHECKS,
   finish,
-  onLeave: leaveFolder,
+  onLeave: leaveFolderStep,
   onShow: (step) => {
-    if (step !== FOLDER_STEP) wantFolder({ toOpen: false })
+    if (step !== FOLDER_STEP) setFolderPurpose({ toOpen: false })
     if (step === 5) populateSummary()
   },
 })
@@ -284,7 +285,7 @@ Object.assign(globalThis, { wizardState })
 bindClicks({
   browseFolderBtn: browseFolder,
   openExistingBtn: () => {
-    wantFolder({ toOpen: true })
+    setFolderPurpose({ toOpen: true })
     wizardState.currentStep = FOLDER_STEP
     dataPathInput.select()
   },
@@ -292,6 +293,6 @@ bindClicks({
     wizardState.currentStep = 2
   },
 })
-dataPathInput.addEventListener('input', forgetOccupant)
+dataPathInput.addEventListener('input', hideReopening)
 byId('loginLink').addEventListener('click', navigateToLogin)
 void readStatus()

@@ -9,7 +9,7 @@ const LEAVE_DELAY_MS = 1500
 const NOT_RESET = 'رابط إعادة التعيين غير صالح أو انتهت صلاحيته. يرجى طلب رابط جديد.'
 
 /** If the server cannot send mail, as most cannot, the page names whom to ask instead of showing the form. */
-async function sayWhoHelps(): Promise<void> {
+async function showContactWithoutMail(): Promise<void> {
   const status = await callApi<SetupOffer>('GET', 'setup/status')
   if (!status.ok || status.data.sendsMail) return
   for (const id of ['intro', 'requestForm']) byId(id).hidden = true
@@ -32,7 +32,7 @@ const token = new URLSearchParams(location.search).get('token')
 if (token) enterToken(token)
 else {
   byId('email').focus()
-  void sayWhoHelps()
+  void showContactWithoutMail()
 }
 
 bindForm<{ email: string }>('requestForm', {

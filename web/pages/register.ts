@@ -3,7 +3,7 @@ import type { SignUpRequest, SignUpResult } from '../../src/setup/types.ts'
 import { i18n } from '../engines/language.ts'
 import { callApi, saveSession, submitWithButton } from '../kit/index.ts'
 import { hideAlert, showAlert } from './parts/alert.ts'
-import { byId, reasonOf, typed } from './parts/forms.ts'
+import { byId, readValues, reasonOf } from './parts/forms.ts'
 import { sendOrSignIn } from './parts/lostAnswer.ts'
 import { type Check, startWizard } from './parts/wizard.ts'
 
@@ -13,12 +13,12 @@ const CHECKS: Record<number, readonly Check[]> = {
     { name: 'email', message: 'يرجى إدخال البريد الإلكتروني للعمل.' },
     {
       name: 'password',
-      isRight: ({ length }) => length >= 8,
+      isValid: ({ length }) => length >= 8,
       message: 'يجب ألا تقل كلمة المرور عن 8 أحرف.',
     },
     {
       name: 'confirmPassword',
-      isRight: (again, { password }) => again === password,
+      isValid: (again, { password }) => again === password,
       message: 'كلمتا المرور غير متطابقتين.',
     },
   ],
@@ -27,7 +27,7 @@ const CHECKS: Record<number, readonly Check[]> = {
 
 async function signUp(button: HTMLButtonElement): Promise<void> {
   hideAlert()
-  const { confirmPassword: _, ...request } = typed<SignUpRequest & { confirmPassword: string }>(
+  const { confirmPassword: _, ...request } = readValues<SignUpRequest & { confirmPassword: string }>(
     byId('wizard'),
   )
   const { email, password } = request

@@ -81,9 +81,9 @@ test('the remembered user is filled in late without overwriting what is typed or
     }
     Object.assign(globalThis, { isChecked: check.promise })
   }, COMPANY_EMAIL)
-  const stateAfter = async (deed: () => Promise<unknown>) => {
+  const fieldsAfter = async (action: () => Promise<unknown>) => {
     await page.goto(`${url}/desktop-login`)
-    await deed()
+    await action()
     return page.evaluate(async () => {
       const { answer, isChecked } = globalThis as unknown as { answer(): void; isChecked: Promise<void> }
       answer()
@@ -94,9 +94,9 @@ test('the remembered user is filled in late without overwriting what is typed or
       return [document.activeElement?.id, email?.value, user?.value]
     })
   }
-  assert.deepEqual(await stateAfter(async () => {}), ['password', COMPANY_EMAIL, 'admin'])
-  assert.deepEqual(await stateAfter(() => page.keyboard.type('sa')), ['companyEmail', 'sa', ''])
-  assert.deepEqual(await stateAfter(() => page.locator('#username').click()), [
+  assert.deepEqual(await fieldsAfter(async () => {}), ['password', COMPANY_EMAIL, 'admin'])
+  assert.deepEqual(await fieldsAfter(() => page.keyboard.type('sa')), ['companyEmail', 'sa', ''])
+  assert.deepEqual(await fieldsAfter(() => page.locator('#username').click()), [
     'username',
     COMPANY_EMAIL,
     'admin',
@@ -151,7 +151,7 @@ const CODE = pairingCodeOf({
   companyName: 'شركة الأفق؟؟؟',
   ts: 7,
 })
-const MEANT = {
+const HOST_OF_CODE = {
   mode: 'client',
   serverHost: '192.168.1.7',
   serverPort: 3100,
@@ -165,8 +165,8 @@ test('a workstation connects to the host that was tested, and can become a host 
   await page.locator('#btnTestLanConn').click()
   await page.locator('#lanConnTestResult', { hasText: '✓ ok' }).waitFor()
   await page.locator('#btnSaveLanConfig').click()
-  const tested = ['test', MEANT.serverUrl]
-  await becomes(async () => (await asked(page)).slice(0, 3), [tested, tested, ['save', MEANT]])
+  const tested = ['test', HOST_OF_CODE.serverUrl]
+  await becomes(async () => (await asked(page)).slice(0, 3), [tested, tested, ['save', HOST_OF_CODE]])
 
   // The host is tested on saving too. Otherwise a mistyped address could lead to a computer without a
   // company, where a second one would be set up.
@@ -216,7 +216,7 @@ test('a host with a company asks before it becomes a workstation, and shows its 
 test('the desktop window does not let the next person continue the session of the previous user', async () => {
   const page = await openPage(`${url}/forgot-password`)
   /** Opens the sign-in page in one run of the program, while a session is still stored. */
-  const arrive = async (run: string, isRemembered: boolean, query = '') => {
+  const openSignInPage = async (run: string, isRemembered: boolean, query = '') => {
     await page.addInitScript((given) => {
       Object.assign(globalThis, { zorozirerIdazere: { isDesktop: true, run: given } })
     }, run)
@@ -230,22 +230,22 @@ test('the desktop window does not let the next person continue the session of th
     await page.goto(`${url}/desktop-login${query}`)
     return stored.reduveroz_oveva
   }
-  const askedForPassword = async (...visit: Parameters<typeof arrive>) => {
-    const token = await arrive(...visit)
+  const assertSignedOut = async (...visit: Parameters<typeof openSignInPage>) => {
+    const token = await openSignInPage(...visit)
     await becomes(() => page.evaluate(() => localStorage.getItem('reduveroz_oveva')), null)
     await becomes(() => getSession(token), null)
     await becomes(() => page.url(), `${url}/desktop-login`)
   }
-  await askedForPassword('first', false)
-  await arrive('first', false)
+  await assertSignedOut('first', false)
+  await openSignInPage('first', false)
   await page.waitForURL('**/app/dashboard')
-  await askedForPassword('first', true, '?leave=1')
-  await arrive('second', true)
+  await assertSignedOut('first', true, '?leave=1')
+  await openSignInPage('second', true)
   await page.waitForURL('**/app/dashboard')
-  await askedForPassword('third', false)
+  await assertSignedOut('third', false)
   // The setup stores the user's name without being asked to.
   await page.evaluate(() => localStorage.setItem('qorvelium_identity_of_setup', 'true'))
-  await askedForPassword('fourth', true)
+  await assertSignedOut('fourth', true)
 })
 
 test('in a browser, the server tests the host and the settings cannot be saved', async () => {

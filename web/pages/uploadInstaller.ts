@@ -5,7 +5,7 @@ import { bindClicks, bindForm, byId } from './parts/forms.ts'
 
 /** Small enough for the limits of proxies on the way. */
 const CHUNK_BYTES = 1_048_576
-const MOST_ATTEMPTS = 4
+const MAX_ATTEMPTS = 4
 const RETRY_DELAY_MS = 1500
 
 const fileInput = byId<HTMLInputElement>('fileInput')
@@ -90,7 +90,7 @@ async function sendChunks(upload: Upload): Promise<string | undefined> {
     }
     failures++
     console.warn(`Chunk ${sent + 1}/${total} attempt ${failures} failed:`, fault.message)
-    if (failures === MOST_ATTEMPTS || fault.status === 403)
+    if (failures === MAX_ATTEMPTS || fault.status === 403)
       return `فشل رفع الجزء (${sent + 1} من ${total}): ${fault.message}. يرجى الضغط على زر الرفع لإعادة المحاولة.`
     // A server that lacks the previous chunk has lost all of them.
     if (fault.status === 409) sent = 0

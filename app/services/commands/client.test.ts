@@ -17,7 +17,7 @@ import {
 } from '../../../src/platform/orders/commands.ts'
 import { commandKeys } from '../../../src/platform/orders/keys.ts'
 import { sealPassword } from '../../../src/platform/orders/sealing.ts'
-import { proofOf, signOrder } from '../../../src/platform/orders/signing.ts'
+import { proofOf, signCommand } from '../../../src/platform/orders/signing.ts'
 import { signWipeCommand } from '../../../src/platform/orders/wipes.ts'
 import { workstationsOf } from '../../../src/platform/orders/workstations.ts'
 import {
@@ -84,7 +84,7 @@ function replaceOrder(commandId: string, changes: object, key: KeyObject = comma
   const claims = JSON.parse(Buffer.from(order?.token.split('.')[0] ?? '', 'base64').toString())
   centralDb.run(
     'UPDATE company_remote_commands SET signed_command_token = ? WHERE id = ?',
-    signOrder({ ...claims, ...changes }, key),
+    signCommand({ ...claims, ...changes }, key),
     commandId,
   )
 }

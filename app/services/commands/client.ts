@@ -5,7 +5,7 @@ import { textOf } from '../../../core/text.ts'
 import type { Connection } from '../../../src/db/connection.ts'
 import { withCompanyFile } from '../../../src/db/connections.ts'
 import { readVerificationKey, type WorkstationKeys } from '../../../src/platform/orders/keys.ts'
-import { proofOf, type Verified, verifyOrder } from '../../../src/platform/orders/signing.ts'
+import { proofOf, type Verified, verifyCommand } from '../../../src/platform/orders/signing.ts'
 import { bearer } from '../hostFetch.ts'
 import type { LocalDatabaseManager, Workstation } from '../localCache/database.ts'
 import { CentralServer } from './centralServer.ts'
@@ -265,7 +265,7 @@ export class DesktopCentralClient {
   verifySignedToken(text: unknown): Verified {
     const key = readVerificationKey(this.#company.keys.verificationKey)
     if (!key) return { valid: false, error: 'No verification key' }
-    const order = verifyOrder(text, key)
+    const order = verifyCommand(text, key)
     const targetFingerprint = order.valid ? order.claims.deviceFingerprint : undefined
     const { fingerprint } = this.#host.workstation()
     if (

@@ -65,12 +65,12 @@ function archiveLogs(user: Ctx['user']): { file: string; sha256: string; count: 
     reason: 'Super Admin manual audit log reset & zero-base initialization',
   }
   const file = `${FOLDER}/superadmin_audit_backup_${archivedAt.replace(/[:.]/g, '-')}.json`
-  const sha256 = write(file, JSON.stringify({ metadata, primaryLogs, centralLogs }, null, 2))
+  const sha256 = writeArchive(file, JSON.stringify({ metadata, primaryLogs, centralLogs }, null, 2))
   return { file, sha256, count: primaryLogs.length }
 }
 
 /** Returns the SHA-256 of the file as read back from disk. */
-function write(file: string, text: string): string {
+function writeArchive(file: string, text: string): string {
   const { home } = appPaths()
   const failure = 'فشل إنشاء النسخة الاحتياطية لسجل التدقيق: '
   try {

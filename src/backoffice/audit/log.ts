@@ -6,10 +6,10 @@ import { centralDb } from '../../db/connections.ts'
 import { and, containing, equal, type SqlClause } from '../../db/sql.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
-import { forbidden, inScope, onPage, pageOf, pagination } from '../frame.ts'
+import { forbidden, inScope, pageClause, pagination, readPage } from '../frame.ts'
 
 /** An audit entry with its user and company. */
-interface ActRow {
+interface AuditLogRow {
   id: string
   company_id: string | null
   user_id: string | null
@@ -35,20 +35,20 @@ interface ActRow {
   u_is_super_admin: number | null
 }
 
-export type Act = LocalizedAuditEntry<ActRow> & {
+export type AuditLogEntry = LocalizedAuditEntry<AuditLogRow> & {
   user_role: string
   outcome: 'SUCCESS' | 'FAILED'
   outcome_label: string
 }
 
-export type ActDetails = Act & {
+export type AuditLogDetails = AuditLogEntry & {
   u_email: string | null
   user_email: string | null
   target_entity_name: string | null
 }
 
-export interface ActPage {
-  logs: Act[]
+export interface AuditLogPage {
+  logs: AuditLogEntry[]
   pagination: ReturnType<typeof pagination>
   availableModules: { module: string; count: number }[]
   availableActions: { action: string; count: number }[]
@@ -75,60 +75,60 @@ const COMPANY = `COALESCE(NULLIF(log.company_id, ''), IIF(log.entity_type = 'Com
 const HAS_FAILED = `(log.status = 'FAILED' OR log.action LIKE '%FAIL%' OR log.action LIKE '%BLOCKED%'
   OR log.action LIKE '%REJECT%')`
 
-const SORTED = ['created_at', 'action', 'module', 'user_name']
-const SEARCHED = [
+const SORTABLE_COLUMNS = ['created_at', 'action', 'module', 'user_name']
+const SEARCHED_COLUMNS = [
   ...['action', 'user_name', 'entity_type', 'entity_id', 'id', 'ip_address'].map((column) => `log.${column}`),
   'company.name',
 ]
 
 /** One page of the log, with the modules and actions of the whole log as filter choices. */
-export function getGlobalAuditLogs(ctx: Ctx): ActPage {
-  const page = pageOf(ctx.query, 25, 200)
+export function getGlobalAuditLogs(ctx: Ctx): AuditLogPage {
+  const page = readPage(ctx.query, 25, 200)
   const { sql, params } = conditionsOf(ctx)
   const found = centralDb.get<{ total: number }>(
     `SELECT COUNT(*) AS total FROM ${LOG} WHERE ${sql}`,
     ...params,
   )
-  const part = onPage(page)
-  const rows = centralDb.all<ActRow>(
+  const part = pageClause(page)
+  const rows = centralDb.all<AuditLogRow>(
     `SELECT ${COLUMNS} FROM ${LOG} ${ACTOR} WHERE ${sql} ${orderOf(ctx.query)} ${part.sql}`,
     ...params,
     ...part.params,
   )
   return {
-    logs: rows.map(inWords),
+    logs: rows.map(withLabels),
     pagination: pagination(found?.total ?? 0, page),
     availableModules: mostFrequent('module', -1),
     availableActions: mostFrequent('action', 50),
-    stats: countActs(),
+    stats: countEntries(),
   }
 }
 
 function conditionsOf({ user, query }: Ctx): SqlClause {
   return and(
-    inReachOf(user),
+    accessibleTo(user),
     equal('log.module', query.module),
     equal('log.action', query.action),
     ofCompany(query.companyId),
     query.startDate ? { sql: 'log.created_at >= ?', params: [query.startDate] } : undefined,
-    query.endDate ? until(query.endDate) : undefined,
+    query.endDate ? upTo(query.endDate) : undefined,
     withOutcome(query.outcome),
-    containing(SEARCHED, query.search ?? ''),
+    containing(SEARCHED_COLUMNS, query.search ?? ''),
   )
 }
 
 /** Entries about the administrator's companies or about the platform itself. */
-function inReachOf(user: Ctx['user']): SqlClause | undefined {
+function accessibleTo(user: Ctx['user']): SqlClause | undefined {
   const own = inScope(COMPANY, companiesInScope(user))
   if (!own) return undefined
   return {
     sql: `${own.sql} OR (${COMPANY} IS NULL AND log.id NOT IN (SELECT value FROM json_each(?)))`,
-    params: [...own.params, JSON.stringify(actsOnDeletedCompanies())],
+    params: [...own.params, JSON.stringify(entriesOfDeletedCompanies())],
   }
 }
 
 /** Entries lose their `company_id` when the company is deleted. Their copies in the central file keep it. */
-function actsOnDeletedCompanies(): string[] {
+function entriesOfDeletedCompanies(): string[] {
   const companies = centralDb.all<{ id: string }>('SELECT id FROM companies').map(({ id }) => id)
   const acts = platformInquiriesDb.all<{ id: string }>(
     `SELECT id FROM central_audit_logs
@@ -145,7 +145,7 @@ const ofCompany = (id: string | undefined): SqlClause | undefined =>
  * Accepts a timestamp or a date. A date includes its whole day, because "T24" sorts after every time of that
  * day.
  */
-const until = (end: string): SqlClause => ({
+const upTo = (end: string): SqlClause => ({
   sql: 'log.created_at <= ?',
   params: [end.includes('T') ? end : `${end.slice(0, 10)}T24`],
 })
@@ -157,7 +157,7 @@ function withOutcome(outcome: string | undefined): SqlClause | undefined {
 
 /** The rowid gives entries of the same moment a fixed order, so that none is skipped between two pages. */
 function orderOf({ sortBy, sortOrder }: Ctx['query']): string {
-  const column = SORTED.find((name) => name === sortBy) ?? 'created_at'
+  const column = SORTABLE_COLUMNS.find((name) => name === sortBy) ?? 'created_at'
   const direction = sortOrder?.toUpperCase() === 'ASC' ? 'ASC' : 'DESC'
   return `ORDER BY log.${column} ${direction}, log.rowid ${direction}`
 }
@@ -168,44 +168,44 @@ const mostFrequent = <Column extends 'module' | 'action'>(column: Column, most: 
     most,
   )
 
-const countActs = () =>
+const countEntries = () =>
   centralDb.get(
     `SELECT COUNT(*) AS totalLogs, COUNT(*) FILTER (WHERE module = 'SUPER_ADMIN') AS superAdminLogs,
        COUNT(*) FILTER (WHERE module = 'AUTH') AS authLogs, COUNT(*) FILTER (WHERE ${HAS_FAILED}) AS failedLogs
      FROM superadmin_audit_logs log`,
-  ) as ActPage['stats']
+  ) as AuditLogPage['stats']
 
-export function getAuditLogDetails(ctx: Ctx): ActDetails {
-  const row = centralDb.get<ActRow & { u_email: string | null }>(
+export function getAuditLogDetails(ctx: Ctx): AuditLogDetails {
+  const row = centralDb.get<AuditLogRow & { u_email: string | null }>(
     `SELECT ${COLUMNS}, actor.email AS u_email FROM ${LOG} ${ACTOR} WHERE log.id = ?`,
     ctx.params.id,
   )
   if (!row) throw new Refusal('سجل التدقيق غير موجود.', { status: 404 })
-  const { sql, params } = and(equal('log.id', row.id), inReachOf(ctx.user))
+  const { sql, params } = and(equal('log.id', row.id), accessibleTo(ctx.user))
   if (!centralDb.get(`SELECT 1 FROM superadmin_audit_logs log WHERE ${sql}`, ...params))
     throw forbidden('Access Denied: ليس لديك تصريح للوصول إلى بيانات هذه المنشأة.')
   return {
-    ...inWords(row),
+    ...withLabels(row),
     u_email: row.u_email,
     user_email: row.u_email,
     target_entity_name: targetOf(ctx, row),
   }
 }
 
-const TARGETS: Readonly<Record<string, string>> = {
+const TARGET_QUERIES: Readonly<Record<string, string>> = {
   User: `SELECT name || COALESCE(' (' || email || ')', '') AS name, company_id FROM users WHERE id = ?`,
   Company: 'SELECT name, id AS company_id FROM companies WHERE id = ?',
 }
 
 /** The current name of the affected record, if the reader may access its company. */
-function targetOf({ user }: Ctx, { entity_type, entity_id }: ActRow): string | null {
-  const find = TARGETS[entity_type]
+function targetOf({ user }: Ctx, { entity_type, entity_id }: AuditLogRow): string | null {
+  const find = TARGET_QUERIES[entity_type]
   if (!find || !entity_id) return null
   const target = centralDb.get<{ name: string; company_id: string | null }>(find, entity_id)
   return target && canAccessCompany(user, target.company_id) ? target.name : null
 }
 
-function inWords(row: ActRow): Act {
+function withLabels(row: AuditLogRow): AuditLogEntry {
   const failed = hasFailed(row)
   return {
     ...localizeAuditEntry({ ...row, user_role: roleOf(row) }),
@@ -214,7 +214,7 @@ function inWords(row: ActRow): Act {
   }
 }
 
-function roleOf({ user_id, user_name, role_name, u_is_super_admin }: ActRow): string {
+function roleOf({ user_id, user_name, role_name, u_is_super_admin }: AuditLogRow): string {
   if (user_name === 'System' || user_id === 'system') return 'النظام الآلي الداخلي'
   if (role_name) return role_name
   return u_is_super_admin || user_id === PRIMARY_ADMIN_ID ? 'المسؤول العام للمنصة' : 'مستخدم نظام'

@@ -26,7 +26,7 @@ function delegateOf(...companies: string[]): Ctx {
   return ctx
 }
 
-const asked = (query: Record<string, string>, ctx = ctxOf(PLATFORM_ADMIN)) => {
+const listWith = (query: Record<string, string>, ctx = ctxOf(PLATFORM_ADMIN)) => {
   Object.assign(ctx.query, query)
   const { companies, pagination } = listCompanies(ctx)
   return { ids: companies.map(({ id }) => id), ...pagination }
@@ -51,18 +51,18 @@ before(() => {
 describe('the companies', () => {
   it('are listed newest first, as far as the administrator may access them', () => {
     const all = ['gone', OTHER_COMPANY, COMPANY]
-    assert.deepEqual(asked({}), { ids: all, total: 3, page: 1, limit: 20, totalPages: 1 })
+    assert.deepEqual(listWith({}), { ids: all, total: 3, page: 1, limit: 20, totalPages: 1 })
     const third = { limit: '1', page: '3' }
-    assert.deepEqual(asked(third), { ids: [COMPANY], total: 3, page: 3, limit: 1, totalPages: 3 })
+    assert.deepEqual(listWith(third), { ids: [COMPANY], total: 3, page: 3, limit: 1, totalPages: 3 })
     const found: [Record<string, string>, string[]][] = [
       [{ search: 'INFO@nile' }, [COMPANY]],
       [{ status: 'SUSPENDED' }, []],
       [{ status: 'DELETED' }, ['gone']],
       [{ page: 'x', limit: '-1' }, ['gone']],
     ]
-    for (const [query, ids] of found) assert.deepEqual(asked(query).ids, ids, JSON.stringify(query))
-    assert.deepEqual(asked({}, delegateOf(COMPANY)).ids, [COMPANY])
-    assert.equal(asked({}, delegateOf()).total, 0)
+    for (const [query, ids] of found) assert.deepEqual(listWith(query).ids, ids, JSON.stringify(query))
+    assert.deepEqual(listWith({}, delegateOf(COMPANY)).ids, [COMPANY])
+    assert.equal(listWith({}, delegateOf()).total, 0)
   })
 
   it('are counted with their users', () => {

@@ -4,7 +4,7 @@ import { type DatabaseFileInfo, getPlatformDatabaseMetrics } from '../../db/data
 import { and } from '../../db/sql.ts'
 import type { Ctx } from '../../http/context.ts'
 import { inScope, LIVE_COMPANY } from '../frame.ts'
-import { askAboutPeople, PEOPLE, STATUS } from '../people/standing.ts'
+import { EFFECTIVE_STATUS, queryUsers, USERS_WITH_STATUS } from '../people/standing.ts'
 import { reconcileStaleTombstones } from './deletion/records.ts'
 
 /**
@@ -17,7 +17,7 @@ export function getPlatformStats({ user }: Ctx) {
   const { total, primary, central, ...storage } = getPlatformDatabaseMetrics()
   return {
     ...countCompanies(scope),
-    ...countPeople(scope),
+    ...countUsers(scope),
     totalStorageGb: storage.totalStorageGb,
     totalStorageDisplay: storage.totalStorageDisplay,
     storageSubtitle: storage.storageSubtitle,
@@ -45,7 +45,7 @@ function countCompanies(scope: Scope): CompanyFigures {
   ) as CompanyFigures
 }
 
-interface PeopleFigures {
+interface UserFigures {
   totalUsers: number
   activeUsers: number
   suspendedUsers: number
@@ -54,19 +54,19 @@ interface PeopleFigures {
 }
 
 /** Platform administrators are counted only for readers who may access all companies. */
-function countPeople(scope: Scope): PeopleFigures {
+function countUsers(scope: Scope): UserFigures {
   const isAdmin = 'u.is_super_admin IS 1'
   const counted = scope ? `NOT ${isAdmin} AND ${LIVE_COMPANY}` : `${isAdmin} OR (${LIVE_COMPANY})`
   const where = and({ sql: counted, params: [] }, inScope('c.id', scope))
-  const [figures] = askAboutPeople<PeopleFigures>(
-    `SELECT COUNT(*) AS totalUsers, COUNT(*) FILTER (WHERE ${STATUS} = 'ACTIVE') AS activeUsers,
-       COUNT(*) FILTER (WHERE ${STATUS} IS NOT 'ACTIVE') AS suspendedUsers,
+  const [figures] = queryUsers<UserFigures>(
+    `SELECT COUNT(*) AS totalUsers, COUNT(*) FILTER (WHERE ${EFFECTIVE_STATUS} = 'ACTIVE') AS activeUsers,
+       COUNT(*) FILTER (WHERE ${EFFECTIVE_STATUS} IS NOT 'ACTIVE') AS suspendedUsers,
        COUNT(*) FILTER (WHERE ${isAdmin}) AS adminUsers, COUNT(*) FILTER (WHERE NOT ${isAdmin}) AS tenantUsers
-     FROM ${PEOPLE} LEFT JOIN companies c ON c.id = u.company_id
-     WHERE ${STATUS} IS NOT 'DELETED' AND ${where.sql}`,
+     FROM ${USERS_WITH_STATUS} LEFT JOIN companies c ON c.id = u.company_id
+     WHERE ${EFFECTIVE_STATUS} IS NOT 'DELETED' AND ${where.sql}`,
     ...where.params,
   )
-  return figures as PeopleFigures
+  return figures as UserFigures
 }
 
 const sizeOf = ({ name, totalMb, baseMb, walMb, formattedTotal }: DatabaseFileInfo) => ({

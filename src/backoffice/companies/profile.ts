@@ -6,7 +6,7 @@ import { insertRow, updateRow } from '../../db/rows.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { ensureChart } from '../../ledger/chart/template.ts'
-import { auditOfOffice } from '../frame.ts'
+import { auditAdministratorAction } from '../frame.ts'
 import { type CompanyRecord, requireCompany } from './reading.ts'
 
 /**
@@ -16,7 +16,7 @@ export function createCompany({ body }: Ctx): { company: CompanyRecord } {
   const name = textOf(body.name)
   const email = normalizeLogin(body.email)
   if (!name || !email) throw new Refusal('اسم الشركة والبريد الإلكتروني حقول إجبارية.')
-  const owner = companyWithAddress(email)
+  const owner = findCompanyByEmail(email)
   if (owner) throw new Refusal(`الشركة مسجلة مسبقاً بنفس البريد الإلكتروني: "${owner.name}" (ID: ${owner.id})`)
 
   const id = newRowId('comp_', 'companies')
@@ -42,28 +42,28 @@ export function createCompany({ body }: Ctx): { company: CompanyRecord } {
 }
 
 /** Another company with this mail address. The address must be unique because users sign in with it. */
-const companyWithAddress = (email: string, exceptId = '') =>
+const findCompanyByEmail = (email: string, exceptId = '') =>
   centralDb.get<{ id: string; name: string }>(
     'SELECT id, name FROM companies WHERE email = ? COLLATE NOCASE AND id <> ?',
     email,
     exceptId,
   )
 
-const said = (value: unknown): string => (value ? textOf(value) : '')
-const orNothing = (value: unknown): string | null => said(value) || null
+const textOrEmpty = (value: unknown): string => (value ? textOf(value) : '')
+const textOrNull = (value: unknown): string | null => textOrEmpty(value) || null
 
 /** The editable fields, each with the function that normalizes a sent value. */
 const FIELDS = {
-  name: said,
-  legal_name: orNothing,
-  email: (value: unknown) => said(value).toLowerCase() || null,
-  phone: orNothing,
-  company_type: orNothing,
-  country: (value: unknown) => said(value) || 'EG',
-  currency: (value: unknown) => said(value).toUpperCase() || 'EGP',
-  timezone: (value: unknown) => said(value) || 'Africa/Cairo',
-  address: orNothing,
-  tax_number: orNothing,
+  name: textOrEmpty,
+  legal_name: textOrNull,
+  email: (value: unknown) => textOrEmpty(value).toLowerCase() || null,
+  phone: textOrNull,
+  company_type: textOrNull,
+  country: (value: unknown) => textOrEmpty(value) || 'EG',
+  currency: (value: unknown) => textOrEmpty(value).toUpperCase() || 'EGP',
+  timezone: (value: unknown) => textOrEmpty(value) || 'Africa/Cairo',
+  address: textOrNull,
+  tax_number: textOrNull,
 }
 
 type Profile = { [Field in keyof typeof FIELDS]: string | null }
@@ -78,11 +78,11 @@ export function updateCompany(ctx: Ctx, id: string): CompanyRecord {
   const before = profileOf(company)
   const after = { ...before, ...changes }
   if (!after.name) throw new Refusal('اسم الشركة مطلوب ولا يمكن تركه فارغاً.')
-  if (after.email && after.email !== before.email && companyWithAddress(after.email, id))
+  if (after.email && after.email !== before.email && findCompanyByEmail(after.email, id))
     throw new Refusal('البريد الإلكتروني المدخل مسجل بالفعل لشركة أخرى.')
 
   onBothFiles((file) => updateRow('companies', id, changes, file), centralDb)
-  auditOfOffice(ctx, {
+  auditAdministratorAction(ctx, {
     companyId: id,
     action: 'COMPANY_PROFILE_UPDATED',
     entityType: 'Company',

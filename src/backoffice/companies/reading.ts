@@ -7,7 +7,7 @@ import { centralDb } from '../../db/connections.ts'
 import { and, containing, equal } from '../../db/sql.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
-import { inScope, onPage, pageOf, pagination } from '../frame.ts'
+import { inScope, pageClause, pagination, readPage } from '../frame.ts'
 import { fileOf } from '../people/standing.ts'
 import { reconcileStaleTombstones } from './deletion/records.ts'
 
@@ -24,7 +24,7 @@ export interface CompanyRecord extends Company {
  */
 export function listCompanies({ user, query }: Ctx) {
   reconcileStaleTombstones()
-  const page = pageOf(query)
+  const page = readPage(query)
   const where = and(
     inScope('c.id', companiesInScope(user)),
     containing(['c.name', 'c.legal_name', 'c.email', 'c.slug'], textOf(query.search)),
@@ -34,7 +34,7 @@ export function listCompanies({ user, query }: Ctx) {
     `SELECT COUNT(*) AS count FROM companies c WHERE ${where.sql}`,
     ...where.params,
   )
-  const limit = onPage(page)
+  const limit = pageClause(page)
   const companies = centralDb.all<CompanyRecord & { user_count: number }>(
     `SELECT c.*, (SELECT COUNT(*) FROM users WHERE company_id = c.id) AS user_count
      FROM companies c WHERE ${where.sql} ORDER BY datetime(c.created_at) DESC, c.rowid DESC ${limit.sql}`,

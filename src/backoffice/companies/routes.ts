@@ -9,8 +9,8 @@ import { createCompany, updateCompany } from './profile.ts'
 import { getCompanyDetails, listCompanies } from './reading.ts'
 import { keysForStatus, statusMessage, updateCompanyStatus } from './status.ts'
 
-const NOT_REACHED = 'Access Denied: ليس لديك تصريح للوصول إلى بيانات هذه المنشأة.'
-const NOT_TO_BE_CHANGED = 'Access Denied: ليس لديك تصريح لتعديل هذه المنشأة.'
+const NO_ACCESS = 'Access Denied: ليس لديك تصريح للوصول إلى بيانات هذه المنشأة.'
+const NO_EDIT_ACCESS = 'Access Denied: ليس لديك تصريح لتعديل هذه المنشأة.'
 
 const deletion = {
   keys: ['companies:delete'],
@@ -19,7 +19,7 @@ const deletion = {
 } as const
 
 /** Checks access to the company whose id is in the path. */
-const ownCompany = (denied: string, deniedCode?: string) => ({ of: decodedId, denied, deniedCode })
+const companyInPath = (denied: string, deniedCode?: string) => ({ of: decodedId, denied, deniedCode })
 
 export const companyRows: Row[] = [
   officeRow('GET', 'stats', { run: getPlatformStats }),
@@ -47,7 +47,7 @@ export const companyRows: Row[] = [
     ],
     {
       ...deletion,
-      company: ownCompany(
+      company: companyInPath(
         'صلاحيات غير كافية: ليس لديك تصريح للوصول إلى بيانات هذه المنشأة.',
         deletion.deniedCode,
       ),
@@ -61,7 +61,7 @@ export const companyRows: Row[] = [
   ].map(({ methods, path }) =>
     officeRow(methods, path, {
       ...deletion,
-      company: ownCompany('صلاحيات غير كافية: ليس لديك تصريح لحذف هذه المنشأة.', deletion.deniedCode),
+      company: companyInPath('صلاحيات غير كافية: ليس لديك تصريح لحذف هذه المنشأة.', deletion.deniedCode),
       run: (ctx) => deleteCompany(ctx, decodedId(ctx)),
       message: 'تم حذف الشركة نهائياً ومسح جميع سجلاتها بنجاح.',
       onWholeFile: true,
@@ -70,25 +70,25 @@ export const companyRows: Row[] = [
   officeRow('GET', 'companies/:id/?', {
     keys: ['companies:view_details'],
     denied: 'Access Denied: ليس لديك صلاحية استعراض تفاصيل الشركة.',
-    company: ownCompany(NOT_REACHED),
+    company: companyInPath(NO_ACCESS),
     run: (ctx) => getCompanyDetails(decodedId(ctx)),
   }),
   officeRow('PUT', 'companies/:id/?', {
     keys: ['companies:edit'],
     denied: 'Access Denied: ليس لديك صلاحية تعديل بيانات الشركات.',
-    company: ownCompany(NOT_TO_BE_CHANGED),
+    company: companyInPath(NO_EDIT_ACCESS),
     run: (ctx) => updateCompany(ctx, decodedId(ctx)),
     message: 'تم تحديث بيانات الشركة بنجاح.',
   }),
   officeRow(['PUT', 'POST'], 'companies/:id/status', {
     keys: keysForStatus,
     denied: 'Access Denied: ليس لديك صلاحية تغيير حالة الشركة.',
-    company: { of: ({ params }) => params.id, denied: NOT_TO_BE_CHANGED },
+    company: { of: ({ params }) => params.id, denied: NO_EDIT_ACCESS },
     run: (ctx) => updateCompanyStatus(ctx, ctx.params.id),
     message: statusMessage,
   }),
   officeRow('GET', 'companies/:id/remote-commands', {
-    company: { of: ({ params }) => params.id, denied: NOT_REACHED },
+    company: { of: ({ params }) => params.id, denied: NO_ACCESS },
     run: ({ params }) => ({ commands: listCompanyCommands(params.id) }),
   }),
 ]

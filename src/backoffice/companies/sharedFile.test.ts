@@ -33,9 +33,9 @@ import { listCompanies } from './reading.ts'
 import { updateCompanyStatus } from './status.ts'
 
 const office = (body: object = {}, id = '') => ctxOf(PLATFORM_ADMIN, { ...body }, { id })
-const CLOSED = { status: 'SUSPENDED', reason: 'x' }
+const SUSPENDED = { status: 'SUSPENDED', reason: 'x' }
 
-const employ = (username: string) =>
+const createAdministrator = (username: string) =>
   createAdmin(
     office({
       name: username,
@@ -60,21 +60,21 @@ function remove(id: string): void {
 test('a restore keeps every suspension, deletion and restriction that is newer than the backup', () => {
   const gone = signUp('gone')
   const reopened = signUp('reopened')
-  const dismissed = employ('dismissed')
-  const confined = employ('confined')
-  const careful = employ('careful')
-  updateCompanyStatus(office(CLOSED), reopened)
+  const dismissed = createAdministrator('dismissed')
+  const confined = createAdministrator('confined')
+  const careful = createAdministrator('careful')
+  updateCompanyStatus(office(SUSPENDED), reopened)
   const { filePath } = createBackup()
 
-  updateCompanyStatus(office(CLOSED), OTHER_COMPANY)
+  updateCompanyStatus(office(SUSPENDED), OTHER_COMPANY)
   updateCompanyStatus(office({ status: 'ACTIVE' }), reopened)
   updateUserStatus(office({ status: 'DISABLED' }), getUserDetails(CLERK))
   remove(gone)
   deleteAdmin(office({}, dismissed))
   updateAdminPermissions(office({ permissions: ['companies:edit'] }, confined))
   updateAdmin(office({ password: 'Changed-2026' }, careful))
-  employ('hired')
-  updateCompanyStatus(office(CLOSED), signUp('late-and-closed'))
+  createAdministrator('hired')
+  updateCompanyStatus(office(SUSPENDED), signUp('late-and-closed'))
   signUp('late')
 
   loginAdmin(office({ identifier: 'hired', password: PASSWORD }))
@@ -82,7 +82,7 @@ test('a restore keeps every suspension, deletion and restriction that is newer t
 
   restoreBackup(filePath)
   assert.ok(loginAdmin(office({ identifier: 'hired', password: PASSWORD })))
-  const enters = (username: string, password = PASSWORD) => {
+  const canSignIn = (username: string, password = PASSWORD) => {
     try {
       return login({ username, password }).user.username === username
     } catch {
@@ -92,10 +92,10 @@ test('a restore keeps every suspension, deletion and restriction that is newer t
   assert.ok(login({ email: `admin@${COMPANY}.example.com`, password: PASSWORD }).user.id === ADMIN)
   assert.throws(() => login({ email: `admin@${OTHER_COMPANY}.example.com`, password: PASSWORD }), /suspended/)
   assert.deepEqual(
-    ['reopened', 'clerk', 'gone', 'dismissed', 'hired', 'careful'].map((name) => enters(name)),
+    ['reopened', 'clerk', 'gone', 'dismissed', 'hired', 'careful'].map((name) => canSignIn(name)),
     [true, false, false, false, true, false],
   )
-  assert.ok(enters('careful', 'Changed-2026'))
+  assert.ok(canSignIn('careful', 'Changed-2026'))
   assert.deepEqual(login({ username: 'confined', password: PASSWORD }).user.admin_permissions, [
     'companies:edit',
   ])
@@ -111,7 +111,7 @@ test('a restore keeps every suspension, deletion and restriction that is newer t
 })
 
 test('a new server takes over the administrators of the backup that it restores', () => {
-  employ('delegate')
+  createAdministrator('delegate')
   const { filePath } = createBackup()
   const idsIn = (table: string) =>
     db.all<{ id: string }>(`SELECT id FROM ${table} WHERE id <> ?`, PLATFORM_ADMIN).map(({ id }) => id)

@@ -5,23 +5,23 @@ import { updateRow } from '../../db/rows.ts'
 import type { Ctx } from '../../http/context.ts'
 import { endStreams } from '../../http/events.ts'
 import { Refusal } from '../../http/refusal.ts'
-import { auditOfOffice } from '../frame.ts'
+import { auditAdministratorAction } from '../frame.ts'
 import type { AdminKey } from '../keys.ts'
 import { reconcileStaleTombstones } from './deletion/records.ts'
 import { requireCompany } from './reading.ts'
 
 /** The statuses that administrators can set, each with its action in the audit log. */
-const ACTS = {
+const AUDIT_ACTIONS = {
   ACTIVE: 'COMPANY_ACTIVATED',
   SUSPENDED: 'COMPANY_SUSPENDED',
   DISABLED: 'COMPANY_DISABLED',
   ARCHIVED: 'COMPANY_ARCHIVED',
 }
 
-type Status = keyof typeof ACTS
+type Status = keyof typeof AUDIT_ACTIONS
 
 /** Statuses that sign out all users of the company. */
-const ENDS_SESSIONS: readonly Status[] = ['SUSPENDED', 'DISABLED']
+const STATUSES_ENDING_SESSIONS: readonly Status[] = ['SUSPENDED', 'DISABLED']
 
 export interface StatusChange {
   success: true
@@ -51,11 +51,11 @@ export function updateCompanyStatus(ctx: Ctx, id: string): StatusChange {
   onBothFiles((file) => updateRow('companies', id, { status }, file), centralDb)
   if (company.status === 'DELETED') reconcileStaleTombstones()
   // Sessions end after the status is stored, so that users of the company cannot sign in again in between.
-  if (ENDS_SESSIONS.includes(status)) endSessions({ companyId: id })
+  if (STATUSES_ENDING_SESSIONS.includes(status)) endSessions({ companyId: id })
   else endStreams()
-  auditOfOffice(ctx, {
+  auditAdministratorAction(ctx, {
     companyId: id,
-    action: ACTS[status],
+    action: AUDIT_ACTIONS[status],
     entityType: 'Company',
     entityId: id,
     oldValues: { status: company.status },
@@ -65,7 +65,7 @@ export function updateCompanyStatus(ctx: Ctx, id: string): StatusChange {
 }
 
 function readStatus(status: unknown): Status {
-  if (typeof status === 'string' && Object.hasOwn(ACTS, status)) return status as Status
-  const all = Object.keys(ACTS).join(', ')
+  if (typeof status === 'string' && Object.hasOwn(AUDIT_ACTIONS, status)) return status as Status
+  const all = Object.keys(AUDIT_ACTIONS).join(', ')
   throw new Refusal(`حالة غير صالحة. يجب أن تكون إحدى الحالات: ${all}`)
 }

@@ -24,18 +24,18 @@ export const endsSessions = (status: string): boolean => ['SUSPENDED', 'DISABLED
  * Refuses to suspend the acting administrator himself, and the primary administrator, because only that one
  * could undo it.
  */
-export function assertMayStop({ user }: Ctx, target: { id: string }, status: string): void {
+export function assertMaySuspend({ user }: Ctx, target: { id: string }, status: string): void {
   if (status === 'ACTIVE') return
   if (target.id === user.id) throw new Refusal('لا يمكن تعطيل حساب مسؤول النظام الحالي قيد الاستخدام.')
-  if (isPrimary(target)) throw new Refusal(PRIMARY_STAYS)
+  if (isPrimary(target)) throw new Refusal(PRIMARY_CANNOT_BE_SUSPENDED)
 }
 
-export const PRIMARY_STAYS = 'لا يمكن إيقاف أو تعليق حساب المسؤول العام الرئيسي للمنصة.'
+export const PRIMARY_CANNOT_BE_SUSPENDED = 'لا يمكن إيقاف أو تعليق حساب المسؤول العام الرئيسي للمنصة.'
 
-export const SHORTEST_PASSWORD = 8
+export const MIN_PASSWORD_LENGTH = 8
 
 /** A caller that sends no `confirmPassword` has compared the two inputs itself. */
-export function assertTypedAlike({ body }: Ctx, missing: string): void {
+export function assertPasswordsMatch({ body }: Ctx, missing: string): void {
   if (!body.newPassword) throw new Refusal(missing)
   if ('confirmPassword' in body && body.confirmPassword !== body.newPassword)
     throw new Refusal('كلمتا المرور غير متطابقتين. يرجى التأكد وإعادة المحاولة.')

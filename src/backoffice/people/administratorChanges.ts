@@ -6,8 +6,8 @@ import { endSessions } from '../../access/sessions.ts'
 import { insertRow, updateRow } from '../../db/rows.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
-import { auditOfOffice } from '../frame.ts'
-import { changeAccount, isTaken, PRIMARY_STAYS, SHORTEST_PASSWORD } from './accounts.ts'
+import { auditAdministratorAction } from '../frame.ts'
+import { changeAccount, isTaken, MIN_PASSWORD_LENGTH, PRIMARY_CANNOT_BE_SUSPENDED } from './accounts.ts'
 import {
   type AdministratorDetails,
   type AdministratorRow,
@@ -63,7 +63,8 @@ export function createAdmin(ctx: Ctx): AdministratorDetails {
 
 function readPassword(sent: unknown): string {
   const password = textOf(sent)
-  if (password.length < SHORTEST_PASSWORD) throw new Refusal('كلمة المرور يجب أن تتكون من 8 خانات على الأقل.')
+  if (password.length < MIN_PASSWORD_LENGTH)
+    throw new Refusal('كلمة المرور يجب أن تتكون من 8 خانات على الأقل.')
   return password
 }
 
@@ -77,7 +78,7 @@ export function updateAdmin(ctx: Ctx): AdministratorDetails {
     throw new Refusal('البريد الإلكتروني مستخدم بالفعل بحساب آخر.')
   const password = textOf(body.password) && readPassword(body.password)
   const status = textOf(body.status) || admin.status
-  if (isPrimary(admin) && status !== 'ACTIVE') throw new Refusal(PRIMARY_STAYS)
+  if (isPrimary(admin) && status !== 'ACTIVE') throw new Refusal(PRIMARY_CANNOT_BE_SUSPENDED)
 
   const changes = {
     name: textOf(body.name) || admin.name,
@@ -125,7 +126,7 @@ export function setAdminStatus(ctx: Ctx) {
   if (status !== 'ACTIVE' && status !== 'SUSPENDED')
     throw new Refusal('حالة غير صالحة. يجب أن تكون نشط أو موقوف.')
   const admin = requireAdministrator(ctx)
-  if (isPrimary(admin)) throw new Refusal(PRIMARY_STAYS)
+  if (isPrimary(admin)) throw new Refusal(PRIMARY_CANNOT_BE_SUSPENDED)
 
   changeAccount((file) => updateRow('users', admin.id, { status }, file))
   if (status === 'SUSPENDED') endSessions({ userId: admin.id })
@@ -200,5 +201,5 @@ function record(
   action: string,
   facts: { module?: string; oldValues?: object; newValues?: object },
 ): void {
-  auditOfOffice(ctx, { action, entityType: 'User', entityId, ...facts })
+  auditAdministratorAction(ctx, { action, entityType: 'User', entityId, ...facts })
 }

@@ -55,7 +55,7 @@ export function listAdmins({ query }: Ctx) {
      ORDER BY COALESCE(is_primary_super_admin, 0) DESC, datetime(created_at), rowid`,
     ...params,
   )
-  const rightsOf = rightsOfAll(rows)
+  const rightsOf = loadRights(rows)
   return { admins: rows.map((row) => summarize(row, rightsOf(row))) }
 }
 
@@ -63,7 +63,7 @@ export type AdministratorSummary = ReturnType<typeof summarize>
 
 function summarize(row: AdministratorRow, rights: Rights) {
   const { id, name, email, status, last_login_at, created_at } = row
-  const isFirst = isPrimary(row)
+  const isPrimaryAdmin = isPrimary(row)
   const companies = rights.assigned_companies.length
   return {
     id,
@@ -75,13 +75,15 @@ function summarize(row: AdministratorRow, rights: Rights) {
     username: row.username ?? '',
     phone: row.phone ?? '',
     is_super_admin: 1,
-    is_primary_super_admin: isFirst ? 1 : 0,
-    admin_role_label: isFirst ? 'المسؤول العام الرئيسي للمنصة' : 'مسؤول إداري مفوض',
+    is_primary_super_admin: isPrimaryAdmin ? 1 : 0,
+    admin_role_label: isPrimaryAdmin ? 'المسؤول العام الرئيسي للمنصة' : 'مسؤول إداري مفوض',
     company_access_scope: row.company_access_scope || 'ALL',
     company_scope_label:
-      isFirst || row.company_access_scope === 'ALL' ? 'كافة الشركات (غير مقيد)' : `${companies} شركات مخصصة`,
+      isPrimaryAdmin || row.company_access_scope === 'ALL'
+        ? 'كافة الشركات (غير مقيد)'
+        : `${companies} شركات مخصصة`,
     ...rights,
-    permissions_summary: isFirst
+    permissions_summary: isPrimaryAdmin
       ? 'كامل صلاحيات المنصة'
       : `${rights.permissions_count} / ${rights.total_available_permissions} صلاحيات ممنوحة`,
     assigned_companies_count: companies,
@@ -92,7 +94,7 @@ function summarize(row: AdministratorRow, rights: Rights) {
 export function getAdminDetails(id: string) {
   const row = findAdministrator(id)
   if (!row) throw new Refusal('حساب المسؤول المطلوب غير موجود.', { status: 404 })
-  const rights = rightsOfAll([row])(row)
+  const rights = loadRights([row])(row)
   const all_companies = centralDb.all<AssignedCompany & { tax_number: string | null }>(
     'SELECT id, name, tax_number, slug, status FROM companies ORDER BY name',
   )
@@ -109,7 +111,7 @@ export const findAdministrator = (id: string): AdministratorRow | undefined =>
   centralDb.get(`SELECT ${COLUMNS} FROM users WHERE id = ? AND is_super_admin = 1`, id)
 
 /** Loads the rights of all these administrators with two queries. */
-function rightsOfAll(rows: readonly AdministratorRow[]): (row: AdministratorRow) => Rights {
+function loadRights(rows: readonly AdministratorRow[]): (row: AdministratorRow) => Rights {
   const { sql, params } = inList(
     'admin_id',
     rows.map(({ id }) => id),
@@ -128,13 +130,13 @@ function rightsOfAll(rows: readonly AdministratorRow[]): (row: AdministratorRow)
   const available = countGrantable(getPermissionCatalog())
 
   return (row) => {
-    const isFirst = isPrimary(row)
+    const isPrimaryAdmin = isPrimary(row)
     const held = (keys.get(row.id) ?? []).map(({ permission_key }) => permission_key)
-    const isConfined = !isFirst && row.company_access_scope === 'SELECTED'
+    const isConfined = !isPrimaryAdmin && row.company_access_scope === 'SELECTED'
     const assigned = isConfined ? (companies.get(row.id) ?? []) : []
     return {
-      permissions: isFirst ? ['*'] : held,
-      permissions_count: isFirst ? available : held.length,
+      permissions: isPrimaryAdmin ? ['*'] : held,
+      permissions_count: isPrimaryAdmin ? available : held.length,
       total_available_permissions: available,
       assigned_companies: assigned.map(({ id, name, slug, status }) => ({ id, name, slug, status })),
       assigned_company_ids: assigned.map(({ id }) => id),

@@ -14,7 +14,7 @@ import { getAdminDetails, listAdmins } from './administrators.ts'
 import { getPermissionCatalog } from './catalogue.ts'
 import { getUserCredentials, listAllUsers } from './directory.ts'
 import {
-  assertNotTooMany,
+  assertBelowRateLimit,
   generateUserTemporaryPassword,
   getRemoteCommandStatus,
   queueRemoteCompanyUserPasswordReset,
@@ -82,7 +82,7 @@ const administratorRows: Row[] = [
 const CANNOT_VIEW = 'Access Denied: ليس لديك تصريح لاستعراض مستخدمي هذه الشركة.'
 const CANNOT_EDIT = 'Access Denied: ليس لديك تصريح لتعديل مستخدمي هذه المنشأة.'
 const CANNOT_MANAGE = 'Access Denied: ليس لديك تصريح لإدارة مستخدمي هذه المنشأة.'
-const PASSWORD_OF_ADMINISTRATOR =
+const CANNOT_CHANGE_ADMIN_PASSWORD =
   'Access Denied: تغيير كلمات مرور المسؤولين مقتصر حصرياً على المسؤول العام الرئيسي.'
 
 const userRows: Row[] = [
@@ -104,28 +104,28 @@ const userRows: Row[] = [
   userRow('GET', 'users/:id', {
     keys: ['companies:view_users'],
     denied: 'Access Denied: ليس لديك صلاحية استعراض تفاصيل المستخدمين.',
-    outOfReach: CANNOT_VIEW,
+    noAccess: CANNOT_VIEW,
     run: (_, user) => user,
   }),
   userRow('PUT', 'users/:id', {
     keys: ['companies:edit', 'companies:manage_users'],
     denied: 'Access Denied: ليس لديك صلاحية تعديل بيانات المستخدمين.',
-    outOfReach: CANNOT_EDIT,
-    ofAdministrator: 'Access Denied: تعديل بيانات المسؤولين مقتصر حصرياً على المسؤول العام الرئيسي.',
+    noAccess: CANNOT_EDIT,
+    deniedForAdministrators: 'Access Denied: تعديل بيانات المسؤولين مقتصر حصرياً على المسؤول العام الرئيسي.',
     run: updateUser,
     message: 'تم تحديث بيانات المستخدم بنجاح.',
   }),
   userRow('GET', 'users/:id/permissions', {
     keys: ['companies:view_users'],
     denied: 'Access Denied: ليس لديك صلاحية استعراض صلاحيات المستخدمين.',
-    outOfReach: CANNOT_VIEW,
+    noAccess: CANNOT_VIEW,
     run: (_, user) => getUserPermissions(user),
   }),
   userRow('PUT', 'users/:id/status', {
     keys: ['companies:edit'],
     denied: 'Access Denied: ليس لديك صلاحية تعديل حالة المستخدم.',
-    outOfReach: CANNOT_EDIT,
-    ofAdministrator: 'Access Denied: تغيير حالة المسؤولين مقتصر حصرياً على المسؤول العام الرئيسي.',
+    noAccess: CANNOT_EDIT,
+    deniedForAdministrators: 'Access Denied: تغيير حالة المسؤولين مقتصر حصرياً على المسؤول العام الرئيسي.',
     run: updateUserStatus,
     message: ({ status }) => `تم تحديث حالة المستخدم إلى ${status}.`,
   }),
@@ -133,23 +133,23 @@ const userRows: Row[] = [
     keys: ['companies:edit', 'users:reset_password'],
     denied: 'Access Denied: ليس لديك صلاحية إعادة تعيين كلمة مرور المستخدم.',
     check: assertNewPassword,
-    outOfReach: CANNOT_MANAGE,
-    ofAdministrator: PASSWORD_OF_ADMINISTRATOR,
+    noAccess: CANNOT_MANAGE,
+    deniedForAdministrators: CANNOT_CHANGE_ADMIN_PASSWORD,
     run: (ctx, user) => withNewHash(ctx.body.newPassword, () => resetUserPassword(ctx, user)),
     message: 'تمت إعادة تعيين كلمة مرور المستخدم بنجاح.',
   }),
   userRow('GET', 'users/:id/credentials', {
     keys: ['companies:view_users'],
     denied: 'Access Denied: ليس لديك صلاحية استعراض بيانات دخول المستخدمين.',
-    outOfReach: CANNOT_VIEW,
+    noAccess: CANNOT_VIEW,
     run: (_, user) => getUserCredentials(user),
   }),
   userRow('POST', 'users/:id/generate-temp-password', {
     keys: ['companies:edit', 'users:reset_password', 'users:manage'],
     denied: 'Access Denied: ليس لديك صلاحية إنشاء كلمات مرور مؤقتة.',
-    check: assertNotTooMany,
-    outOfReach: CANNOT_MANAGE,
-    ofAdministrator: PASSWORD_OF_ADMINISTRATOR,
+    check: assertBelowRateLimit,
+    noAccess: CANNOT_MANAGE,
+    deniedForAdministrators: CANNOT_CHANGE_ADMIN_PASSWORD,
     run: generateUserTemporaryPassword,
     message: ({ message }) => message,
   }),

@@ -117,10 +117,10 @@ it('gives an administrator access to all assigned companies until he is suspende
 })
 
 it('refuses a deleted administrator after an older copy of the company file is restored', () => {
-  const employ = (username: string) =>
+  const createAdministrator = (username: string) =>
     createAdmin(ctx({ name: username, email: `${username}@example.com`, username, password: PASSWORD })).admin
-  const dismissed = employ('dismissed')
-  employ('employed')
+  const dismissed = createAdministrator('dismissed')
+  createAdministrator('employed')
   const file = db.getActivePath()
   db.checkpointWal()
   copyFileSync(file, `${file}.older`)
@@ -129,5 +129,5 @@ it('refuses a deleted administrator after an older copy of the company file is r
   replaceCompanyDatabase(() => copyFileSync(`${file}.older`, file))
   assert.throws(() => login({ username: 'dismissed', password: PASSWORD }), /Invalid/)
   assert.ok(login({ username: 'employed', password: PASSWORD }))
-  assert.ok(employ('dismissed'))
+  assert.ok(createAdministrator('dismissed'))
 })

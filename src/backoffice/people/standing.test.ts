@@ -56,10 +56,10 @@ it('shows the same users and rights whether or not the company has a file of its
   separateFiles()
   const keeper = createCustomRole(ctxOf(), { name: 'أمين المستودع', permissions: KEYS }).id
   updateRolePermissions(ctxOf(), 'role_accountant', KEYS.slice(1))
-  const hire = (username: string, roleId: string) =>
+  const addUser = (username: string, roleId: string) =>
     createCompanyUser(ctxOf(), { name: username, username, password: PASSWORD, roleId }).id
-  const stopped = hire('stopped', keeper)
-  const shutOut = hire('shut.out', 'role_accountant')
+  const stopped = addUser('stopped', keeper)
+  const shutOut = addUser('shut.out', 'role_accountant')
   updateCompanyUser(ctxOf(), CLERK, { roleId: keeper })
   updateCompanyUser(ctxOf(), stopped, { status: 'DISABLED' })
   updateUserStatus(ctxOf(PLATFORM_ADMIN, { status: 'SUSPENDED' }), getUserDetails(shutOut))

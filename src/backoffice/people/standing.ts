@@ -14,24 +14,24 @@ import { centralDb, type Db, db, hasOwnPlatformFile } from '../../db/connections
 export const fileOf = (companyId: string | null): Db =>
   companyId && hasBooksHere(companyId) ? db : centralDb
 
-/** All users that the platform file has. For queries of `askAboutPeople`. */
-export const PEOPLE = 'users u LEFT JOIN own ON own.id = u.id'
+/** All users that the platform file has. For queries of `queryUsers`. */
+export const USERS_WITH_STATUS = 'users u LEFT JOIN own ON own.id = u.id'
 
 /** The status that counts. A suspension by the platform overrides the status in the company's own file. */
-export const STATUS = `IIF(u.status IN (${BLOCKED_STATUSES.map((status) => `'${status}'`)}), u.status, COALESCE(own.status, u.status))`
+export const EFFECTIVE_STATUS = `IIF(u.status IN (${BLOCKED_STATUSES.map((status) => `'${status}'`)}), u.status, COALESCE(own.status, u.status))`
 
 /**
- * Queries the platform file. The query can use `PEOPLE` and `STATUS`, which take the statuses of the company
+ * Queries the platform file. The query can use `USERS_WITH_STATUS` and `EFFECTIVE_STATUS`, which take the statuses of the company
  * file into account.
  */
-export const askAboutPeople = <Row>(query: string, ...params: Value[]): Row[] =>
+export const queryUsers = <Row>(query: string, ...params: Value[]): Row[] =>
   centralDb.all<Row>(
     `WITH own AS (SELECT key AS id, value AS status FROM json_each(?)) ${query}`,
-    JSON.stringify(ownStates()),
+    JSON.stringify(statusesInCompanyFile()),
     ...params,
   )
 
-function ownStates(): Record<string, string> {
+function statusesInCompanyFile(): Record<string, string> {
   if (!hasOwnPlatformFile()) return {}
   const people = db.all<{ id: string; status: string }>(
     'SELECT id, status FROM users WHERE is_super_admin IS NOT 1',

@@ -7,22 +7,22 @@ import { updateRow } from '../../db/rows.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { getCommandStatus, queuePasswordResetCommand } from '../../platform/orders/commands.ts'
-import { assertHolds, assertReached, auditOfOffice } from '../frame.ts'
-import { assertTypedAlike, changeAccount } from './accounts.ts'
+import { assertHasAnyKey, assertMayAccessCompany, auditAdministratorAction } from '../frame.ts'
+import { assertPasswordsMatch, changeAccount } from './accounts.ts'
 import type { PlatformUserDetails } from './directory.ts'
 
 const WINDOW_MS = 60_000
-const MOST_REQUESTS = 5
+const MAX_REQUESTS = 5
 
 /** The times of recent requests in ms, by administrator and user. */
 const tempPasswordRateLimiter = new Map<string, number[]>()
 
 /** Limits the requests for one user, because each of them signs him out. */
-export function assertNotTooMany({ user, params }: Ctx): void {
+export function assertBelowRateLimit({ user, params }: Ctx): void {
   const now = Date.now()
   const key = `${user.id}:${params.id}`
   const recent = (tempPasswordRateLimiter.get(key) ?? []).filter((time) => isRecent(time, WINDOW_MS, now))
-  if (recent.length >= MOST_REQUESTS)
+  if (recent.length >= MAX_REQUESTS)
     throw new Refusal(
       'تم تجاوز الحد المسموح لمحاولات إنشاء كلمات المرور المؤقتة. يرجى الانتظار دقيقة قبل المحاولة مجدداً.',
       { status: 429, code: 'RATE_LIMIT_EXCEEDED' },
@@ -49,10 +49,10 @@ function setTemporaryPassword(ctx: Ctx, user: PlatformUserDetails, tempPassword:
   }
   changeAccount((file) => updateRow('users', user.id, changes, file))
   endSessions({ userId: user.id })
-  const remoteCommandQueued = tellWorkstations(ctx, user, tempPassword)
+  const remoteCommandQueued = sendToWorkstations(ctx, user, tempPassword)
 
   const company = user.company_id ? ` بالمنشأة (${user.company_name || user.company_id})` : ''
-  auditOfOffice(ctx, {
+  auditAdministratorAction(ctx, {
     companyId: user.company_id,
     action: 'COMPANY_USER_TEMP_PASSWORD_GENERATED',
     module: 'USERS',
@@ -84,7 +84,7 @@ function setTemporaryPassword(ctx: Ctx, user: PlatformUserDetails, tempPassword:
 export type TemporaryPasswordResult = Awaited<ReturnType<typeof generateUserTemporaryPassword>>
 
 /** If the command fails, the password is still valid on this server. */
-function tellWorkstations(ctx: Ctx, { id, company_id }: PlatformUserDetails, newPassword: string): boolean {
+function sendToWorkstations(ctx: Ctx, { id, company_id }: PlatformUserDetails, newPassword: string): boolean {
   if (!company_id) return false
   try {
     queue(ctx, company_id, id, newPassword)
@@ -105,25 +105,25 @@ const queue = (ctx: Ctx, companyId: string, targetUserId: string, newPassword: s
     actorTimezone: ctx.clientTimezone,
   })
 
-const NOT_REACHED = 'Access Denied: ليس لديك تصريح لإدارة مستخدمي هذه المنشأة.'
+const NO_ACCESS = 'Access Denied: ليس لديك تصريح لإدارة مستخدمي هذه المنشأة.'
 
 /** Sends a password to the workstations of a company. The account on this server stays as it is. */
 export function queueRemoteCompanyUserPasswordReset(ctx: Ctx) {
   const companyId = textOf(ctx.body.companyId)
   if (!companyId) throw new Refusal('معرف المنشأة مطلوب.')
-  assertReached(ctx, companyId, NOT_REACHED)
-  assertHolds(
+  assertMayAccessCompany(ctx, companyId, NO_ACCESS)
+  assertHasAnyKey(
     ctx,
     ['users:reset_password', 'companies:manage_users'],
     'Access Denied: ليس لديك صلاحية إعادة تعيين كلمات مرور المستخدمين.',
   )
-  assertTypedAlike(ctx, 'يرجى إدخال كلمة المرور المؤقتة الجديدة.')
+  assertPasswordsMatch(ctx, 'يرجى إدخال كلمة المرور المؤقتة الجديدة.')
   return queue(ctx, companyId, ctx.params.id, ctx.body.newPassword as string)
 }
 
 export function getRemoteCommandStatus(ctx: Ctx) {
   const command = getCommandStatus(ctx.params.id)
   if (!command) throw new Refusal('الأمر غير موجود.', { status: 404 })
-  assertReached(ctx, command.companyId, NOT_REACHED)
+  assertMayAccessCompany(ctx, command.companyId, NO_ACCESS)
   return { command }
 }

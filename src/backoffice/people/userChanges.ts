@@ -11,39 +11,40 @@ import { insertRow, updateRow } from '../../db/rows.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { addInitialData } from '../../setup/company.ts'
-import { auditOfOffice } from '../frame.ts'
+import { auditAdministratorAction } from '../frame.ts'
 import {
-  assertMayStop,
-  assertTypedAlike,
+  assertMaySuspend,
+  assertPasswordsMatch,
   changeAccount,
   endsSessions,
   isTaken,
-  SHORTEST_PASSWORD,
+  MIN_PASSWORD_LENGTH,
 } from './accounts.ts'
 import { getUserDetails, type PlatformUserDetails } from './directory.ts'
-import { findRole, giveRole } from './userRoles.ts'
+import { findRole, setRole } from './userRoles.ts'
 
 /** The statuses that administrators can set, each with its action in the audit log. */
-const ACTS = {
+const AUDIT_ACTIONS = {
   ACTIVE: 'USER_ACTIVE',
   DISABLED: 'USER_DISABLED',
   SUSPENDED: 'USER_SUSPENDED',
   INVITED: 'USER_SUSPENDED',
 }
 
-type Status = keyof typeof ACTS
+type Status = keyof typeof AUDIT_ACTIONS
 
-const isStatus = (value: unknown): value is Status => typeof value === 'string' && Object.hasOwn(ACTS, value)
+const isStatus = (value: unknown): value is Status =>
+  typeof value === 'string' && Object.hasOwn(AUDIT_ACTIONS, value)
 
 export function updateUserStatus(ctx: Ctx, user: PlatformUserDetails) {
   const { status } = ctx.body
   if (!isStatus(status)) throw new Refusal('حالة المستخدم غير صالحة.')
-  assertMayStop(ctx, user, status)
+  assertMaySuspend(ctx, user, status)
 
-  changeAccount((file) => updateRow('users', user.id, withMark({ status }), file))
+  changeAccount((file) => updateRow('users', user.id, withShutOutFlag({ status }), file))
   if (endsSessions(status)) endSessions({ userId: user.id })
   record(ctx, user, {
-    action: ACTS[status],
+    action: AUDIT_ACTIONS[status],
     module: 'USERS',
     oldValues: { status: user.status },
     newValues: {
@@ -61,16 +62,16 @@ export function updateUserStatus(ctx: Ctx, user: PlatformUserDetails) {
  * Also sets `is_shut_out`, by which the platform can lift its own suspension while the company's file is
  * closed.
  */
-const withMark = <Changes extends { status?: string }>(changes: Changes) =>
+const withShutOutFlag = <Changes extends { status?: string }>(changes: Changes) =>
   changes.status ? { ...changes, is_shut_out: Number(endsSessions(changes.status)) } : changes
 
 function assertLongEnough(password: unknown, message: string): asserts password is string {
-  if (typeof password !== 'string' || password.length < SHORTEST_PASSWORD) throw new Refusal(message)
+  if (typeof password !== 'string' || password.length < MIN_PASSWORD_LENGTH) throw new Refusal(message)
 }
 
 /** Runs before the user is looked up, so that an unusable password is refused first. */
 export function assertNewPassword(ctx: Ctx): void {
-  assertTypedAlike(ctx, 'يرجى إدخال كلمة المرور الجديدة.')
+  assertPasswordsMatch(ctx, 'يرجى إدخال كلمة المرور الجديدة.')
   assertLongEnough(ctx.body.newPassword, 'يجب ألا تقل كلمة المرور الجديدة عن 8 أحرف.')
 }
 
@@ -128,13 +129,13 @@ export function createUser(ctx: Ctx): PlatformUserDetails {
     is_super_admin: 0,
   }
   const role = findRole(company_id, body.role_id)
-  if (company_id && !hasData(company_id)) beginWork(company_id)
+  if (company_id && !hasData(company_id)) setUpCompany(company_id)
   changeAccount((file) => {
     // The company file gets only users of companies that it contains. Users without a company are in the
     // platform file.
     if (file !== centralDb && !isKnownCompany(file, company_id)) return
     insertRow('users', user, file)
-    giveRole(file, id, role)
+    setRole(file, id, role)
   })
   record(ctx, user, {
     action: 'USER_CREATED',
@@ -152,7 +153,7 @@ export function createUser(ctx: Ctx): PlatformUserDetails {
 }
 
 /** A company that was entered in the back office gets its books and base data with its first user. */
-function beginWork(companyId: string): void {
+function setUpCompany(companyId: string): void {
   startBooks(companyId)
   const company = db.get<Company>('SELECT * FROM companies WHERE id = ?', companyId)
   if (company) addInitialData(company)
@@ -175,13 +176,13 @@ export function updateUser(ctx: Ctx, user: PlatformUserDetails): PlatformUserDet
   if (changes.username && changes.username !== username && isTaken('username', changes.username, id))
     throw new Refusal('اسم المستخدم المدخل مسجل لمستخدم آخر.')
   const newStatus = changes.status ?? status
-  assertMayStop(ctx, user, newStatus)
+  assertMaySuspend(ctx, user, newStatus)
   const role = findRole(user.company_id, role_id)
   if (role_id && !role) throw new Refusal('الدور المحدد غير موجود ضمن أدوار منشأة المستخدم.')
 
   changeAccount((file) => {
-    updateRow('users', id, withMark(changes), file)
-    if (role_id !== undefined) giveRole(file, id, role)
+    updateRow('users', id, withShutOutFlag(changes), file)
+    if (role_id !== undefined) setRole(file, id, role)
   })
   if (endsSessions(newStatus)) endSessions({ userId: id })
   const changed = getUserDetails(id)
@@ -217,5 +218,5 @@ function record(
   user: { id: string; company_id: string | null },
   act: { action: string; module?: string; oldValues?: object; newValues: object },
 ): void {
-  auditOfOffice(ctx, { companyId: user.company_id, entityType: 'User', entityId: user.id, ...act })
+  auditAdministratorAction(ctx, { companyId: user.company_id, entityType: 'User', entityId: user.id, ...act })
 }

@@ -30,7 +30,7 @@ export function findRole(companyId: string | null, name: unknown): Role | undefi
  * Replaces all roles of a user by this one, in a file that contains both. Permissions that were granted to
  * the user himself stay.
  */
-export function giveRole(file: Db, userId: string, role: Role | undefined): void {
+export function setRole(file: Db, userId: string, role: Role | undefined): void {
   file.run('DELETE FROM user_roles WHERE user_id = ?', userId)
   file.run(
     `INSERT INTO user_roles (id, user_id, role_id)

@@ -1,17 +1,17 @@
 import { isPrimary } from '../../../core/administrators.ts'
 import type { Ctx } from '../../http/context.ts'
 import type { Row } from '../../http/routes.ts'
-import { assertReached, forbidden, type OfficeRoute, officeRow } from '../frame.ts'
+import { assertMayAccessCompany, forbidden, type OfficeRoute, officeRow } from '../frame.ts'
 import { getUserDetails, type PlatformUserDetails } from './directory.ts'
 
 interface UserRoute<T> extends Omit<OfficeRoute<T>, 'run' | 'company'> {
   /** The refusal for administrators who may not access the user's company. */
-  outOfReach: string
+  noAccess: string
   /**
    * If set, only the primary administrator may do this to an administrator's account; others get this
    * refusal.
    */
-  ofAdministrator?: string
+  deniedForAdministrators?: string
   run: (ctx: Ctx, user: PlatformUserDetails) => T | Promise<T>
 }
 
@@ -19,11 +19,11 @@ interface UserRoute<T> extends Omit<OfficeRoute<T>, 'run' | 'company'> {
 export function userRow<T>(
   method: string,
   path: string,
-  { outOfReach, ofAdministrator, run, ...route }: UserRoute<T>,
+  { noAccess: outOfReach, deniedForAdministrators: ofAdministrator, run, ...route }: UserRoute<T>,
 ): Row {
   const serve = (ctx: Ctx) => {
     const user = getUserDetails(ctx.params.id)
-    assertReached(ctx, user.company_id, outOfReach)
+    assertMayAccessCompany(ctx, user.company_id, outOfReach)
     if (ofAdministrator && user.is_super_admin && !isPrimary(ctx.user)) throw forbidden(ofAdministrator)
     return run(ctx, user)
   }

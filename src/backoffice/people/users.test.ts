@@ -28,7 +28,7 @@ const office = <T = PlatformUserDetails>(
 ) => api<T>(method, `superadmin/${path}`, body, userId)
 
 /** An administrator with access to one company. */
-const helper = await office<AdministratorDetails>('POST', 'admins', {
+const adminOfOneCompany = await office<AdministratorDetails>('POST', 'admins', {
   name: 'منى',
   email: 'mona@example.com',
   username: 'mona',
@@ -37,7 +37,7 @@ const helper = await office<AdministratorDetails>('POST', 'admins', {
   companyAccessScope: 'SELECTED',
   assignedCompanyIds: [COMPANY],
 })
-const HELPER = helper.data.admin.id
+const ADMIN_OF_ONE_COMPANY = adminOfOneCompany.data.admin.id
 
 const canSignIn = async (username: string, password: string) =>
   (await api('POST', 'auth/login', { username, password }, null)).success
@@ -61,15 +61,15 @@ describe('the directory', () => {
   }
 
   it('lists all users for the primary administrator, and the users of their companies for others', async () => {
-    assert.deepEqual(await list(), [HELPER, OTHER_ADMIN, ADMIN, CLERK, PLATFORM_ADMIN].sort())
-    assert.deepEqual(await list('', HELPER), [ADMIN, CLERK].sort())
-    assert.deepEqual(await list(`?companyId=${OTHER_COMPANY}`, HELPER), [])
+    assert.deepEqual(await list(), [ADMIN_OF_ONE_COMPANY, OTHER_ADMIN, ADMIN, CLERK, PLATFORM_ADMIN].sort())
+    assert.deepEqual(await list('', ADMIN_OF_ONE_COMPANY), [ADMIN, CLERK].sort())
+    assert.deepEqual(await list(`?companyId=${OTHER_COMPANY}`, ADMIN_OF_ONE_COMPANY), [])
   })
 
   it('filters by company, status and text', async () => {
     const cases: [query: string, expected: string[]][] = [
       ['?includeSuperAdmin=false', [OTHER_ADMIN, ADMIN, CLERK]],
-      ['?companyId=none', [HELPER, PLATFORM_ADMIN]],
+      ['?companyId=none', [ADMIN_OF_ONE_COMPANY, PLATFORM_ADMIN]],
       [`?search=${encodeURIComponent('الدلتا')}`, [OTHER_ADMIN]],
       ["?search='", []],
       ['?status=DELETED', ['user_left']],
@@ -99,11 +99,11 @@ describe('an administrator of one company', () => {
     for (const [method, path, body] of acts) {
       const answers = []
       for (const id of [CLERK, OTHER_ADMIN, PLATFORM_ADMIN])
-        answers.push((await office(method, `users/${id}${path}`, body, HELPER)).status)
+        answers.push((await office(method, `users/${id}${path}`, body, ADMIN_OF_ONE_COMPANY)).status)
       assert.deepEqual(answers, [200, 403, 403], path)
     }
     const stranger = { name: 'x', email: 'x@example.com', password: PASSWORD, company_id: OTHER_COMPANY }
-    assert.equal((await office('POST', 'users', stranger, HELPER)).status, 403)
+    assert.equal((await office('POST', 'users', stranger, ADMIN_OF_ONE_COMPANY)).status, 403)
   })
 })
 
@@ -159,7 +159,7 @@ describe('a user', () => {
     assert.deepEqual([data.remoteCommandQueued, Object.keys(data).at(-1)], [true, 'remoteCommandQueued'])
     assert.ok(await canSignIn('admin', data.tempPassword))
     // An administrator who may not send commands can still set the password on this server.
-    assert.equal((await ask(ADMIN, HELPER)).data.remoteCommandQueued, false)
+    assert.equal((await ask(ADMIN, ADMIN_OF_ONE_COMPANY)).data.remoteCommandQueued, false)
 
     for (let asked = 1; asked < 5; asked++) assert.equal((await ask(ADMIN)).status, 200)
     const refused = await ask(ADMIN)
@@ -186,14 +186,17 @@ describe('a command to the workstations of a company', () => {
     const view = (userId?: string, id = data.commandId) =>
       office<{ command: { status: string } }>('GET', `remote-commands/${id}`, undefined, userId)
     assert.equal((await view()).data.command.status, 'PENDING')
-    assert.deepEqual([(await view(HELPER)).status, (await view(undefined, 'none')).status], [403, 404])
+    assert.deepEqual(
+      [(await view(ADMIN_OF_ONE_COMPANY)).status, (await view(undefined, 'none')).status],
+      [403, 404],
+    )
   })
 
   it('checks company, permission and password in this order', async () => {
     const cases: [body: object, userId: string, expected: RegExp][] = [
-      [{}, HELPER, /معرف المنشأة مطلوب/],
-      [{ companyId: OTHER_COMPANY }, HELPER, /ليس لديك تصريح/],
-      [{ companyId: COMPANY }, HELPER, /ليس لديك صلاحية/],
+      [{}, ADMIN_OF_ONE_COMPANY, /معرف المنشأة مطلوب/],
+      [{ companyId: OTHER_COMPANY }, ADMIN_OF_ONE_COMPANY, /ليس لديك تصريح/],
+      [{ companyId: COMPANY }, ADMIN_OF_ONE_COMPANY, /ليس لديك صلاحية/],
       [{ companyId: COMPANY }, PLATFORM_ADMIN, /يرجى إدخال/],
       [{ companyId: COMPANY, newPassword: 'a', confirmPassword: 'b' }, PLATFORM_ADMIN, /غير متطابقتين/],
       [{ companyId: COMPANY, newPassword: 'abcdefgh' }, PLATFORM_ADMIN, /أحرف وأرقام/],

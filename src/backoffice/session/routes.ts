@@ -4,7 +4,7 @@ import { isEncrypted } from '../../http/origin.ts'
 import { type Row, row } from '../../http/routes.ts'
 import { officeRow } from '../frame.ts'
 import { setCookies } from './cookies.ts'
-import { loginAdminBeside, logoutAdmin } from './signIn.ts'
+import { loginAdminInBackground, logoutAdmin } from './signIn.ts'
 
 /** Routes that require no session. */
 export const sessionRows: Row[] = [
@@ -15,7 +15,7 @@ export const sessionRows: Row[] = [
 export const ownSessionRows: Row[] = [officeRow('GET', 'me', { run: ({ user, token }) => ({ user, token }) })]
 
 async function signIn(ctx: Ctx) {
-  const session = await loginAdminBeside(ctx)
+  const session = await loginAdminInBackground(ctx)
   setCookies(ctx, session.token, { secure: isEncrypted(ctx.req) })
   return session
 }

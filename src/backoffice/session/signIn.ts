@@ -18,14 +18,14 @@ import { Refusal } from '../../http/refusal.ts'
 import { findAdministrator } from './administrators.ts'
 import {
   type Attempt,
-  isKnownAt,
-  MOST_FAILURES,
-  noteFailure,
-  noteSuccess,
+  hasSignedInFrom,
+  MAX_FAILURES,
   recentFailures,
+  recordFailure,
+  recordSuccess,
 } from './attempts.ts'
 
-const USUAL_MINUTES = 1440
+const DEFAULT_SESSION_MINUTES = 1440
 
 export type SignedInAdministrator = Pick<
   SessionUser,
@@ -48,15 +48,15 @@ export interface AdministratorSession {
 }
 
 /** Like `loginAdmin`, but other requests are served while the password is checked. */
-export async function loginAdminBeside(ctx: Ctx): Promise<AdministratorSession> {
-  const name = nameIn(ctx)
+export async function loginAdminInBackground(ctx: Ctx): Promise<AdministratorSession> {
+  const name = readLoginName(ctx)
   const administrator = findAdministrator(name)
   const hashes = administrator ? [administrator.row.password_hash] : hashesOfCompanyUsers(name)
   const whoAndWhere = `${JSON.stringify(name.slice(0, 100))} from ${ctx.ipAddress}`
   try {
     const session = await withKeys(ctx.body.password, hashes, () => loginAdmin(ctx), {
       from: ctx.ipAddress,
-      assertAllowed: () => whomToTry(ctx),
+      assertAllowed: () => checkAttempt(ctx),
     })
     console.log(`[BackOffice] Signed in: ${whoAndWhere}`)
     return session
@@ -66,21 +66,21 @@ export async function loginAdminBeside(ctx: Ctx): Promise<AdministratorSession> 
   }
 }
 
-const nameIn = ({ body }: Ctx): string =>
+const readLoginName = ({ body }: Ctx): string =>
   [body.username, body.email, body.identifier].map(normalizeLogin).find(Boolean) ?? ''
 
 /**
  * Checks everything but the password: missing fields, too many failures from the address, a locked or
  * inactive account. The account is undefined if no administrator has the name.
  */
-function whomToTry(ctx: Ctx) {
+function checkAttempt(ctx: Ctx) {
   const { password } = ctx.body
-  const attempt: Attempt = { address: ctx.ipAddress, name: nameIn(ctx) }
+  const attempt: Attempt = { address: ctx.ipAddress, name: readLoginName(ctx) }
   if (!attempt.name || typeof password !== 'string' || !password)
     throw refusal(401, 'MISSING_FIELDS', 'اسم المستخدم/البريد الإلكتروني وكلمة المرور مطلوبة.')
 
   const failures = recentFailures(attempt.address)
-  if (failures >= MOST_FAILURES)
+  if (failures >= MAX_FAILURES)
     throw refusal(
       429,
       'RATE_LIMIT_EXCEEDED',
@@ -92,21 +92,21 @@ function whomToTry(ctx: Ctx) {
 }
 
 export function loginAdmin(ctx: Ctx): AdministratorSession {
-  const { attempt, password, failures, account } = whomToTry(ctx)
-  if (!account) throw refuseStranger(attempt, password, failures)
+  const { attempt, password, failures, account } = checkAttempt(ctx)
+  if (!account) throw refuseNonAdministrator(attempt, password, failures)
   if (!verifyPassword(password, account.row.password_hash)) {
-    noteFailure(attempt)
+    recordFailure(attempt)
     countFailure(account, failures)
     throw wrongPassword(failures)
   }
-  noteSuccess(attempt)
-  return open(account, ctx)
+  recordSuccess(attempt)
+  return openAdministratorSession(account, ctx)
 }
 
 const refusal = (status: number, code: string, message: string) => new Refusal(message, { status, code })
 
 function wrongPassword(earlierFailures: number): Refusal {
-  const left = MOST_FAILURES - earlierFailures - 1
+  const left = MAX_FAILURES - earlierFailures - 1
   const notice = left > 0 ? ` (متبقي ${left} محاولات قبل الإيقاف المؤقت)` : ''
   return refusal(401, 'INVALID_CREDENTIALS', `بيانات تسجيل الدخول غير صحيحة.${notice}`)
 }
@@ -115,9 +115,9 @@ function wrongPassword(earlierFailures: number): Refusal {
  * A company user with the right password is told that his account has no access here. Others get the usual
  * refusal.
  */
-function refuseStranger(attempt: Attempt, password: string, failures: number): Refusal {
+function refuseNonAdministrator(attempt: Attempt, password: string, failures: number): Refusal {
   const isKnown = hashesOfCompanyUsers(attempt.name).some((hash) => verifyPassword(password, hash))
-  noteFailure(attempt)
+  recordFailure(attempt)
   return isKnown
     ? refusal(403, 'UNAUTHORIZED_ACCOUNT', 'هذا الحساب غير مصرح له بالدخول إلى لوحة الإدارة المركزية.')
     : wrongPassword(failures)
@@ -143,7 +143,7 @@ function hashesOfCompanyUsers(name: string): (string | null)[] {
  */
 function assertUsable({ file, row: { id, locked_until, status } }: Account<UserRow>, attempt: Attempt): void {
   const minutes = minutesLeft(locked_until, Date.now())
-  if (minutes > 0 && !isKnownAt(attempt.address, [attempt.name, ...namesOf(file, id)]))
+  if (minutes > 0 && !hasSignedInFrom(attempt.address, [attempt.name, ...namesOf(file, id)]))
     throw refusal(
       429,
       'ACCOUNT_LOCKED',
@@ -161,11 +161,14 @@ function namesOf(file: Db, id: string): string[] {
   return [names?.username, names?.email].map(normalizeLogin)
 }
 
-function open(account: Account<UserRow>, { ipAddress, clientTimezone }: Ctx): AdministratorSession {
+function openAdministratorSession(
+  account: Account<UserRow>,
+  { ipAddress, clientTimezone }: Ctx,
+): AdministratorSession {
   const { file, row } = account
   recordSignIn(account)
   const set = Number.parseInt(backOfficeSetting(file, row.id, 'session_timeout_minutes') ?? '', 10)
-  const minutes = set > 0 ? set : USUAL_MINUTES
+  const minutes = set > 0 ? set : DEFAULT_SESSION_MINUTES
   const session = openSession({
     id: newRowId('sess_', 'sessions', 16),
     user: { id: row.id, company_id: null },
@@ -182,10 +185,10 @@ function open(account: Account<UserRow>, { ipAddress, clientTimezone }: Ctx): Ad
     newValues: { ipAddress },
     actorTimezone: clientTimezone,
   })
-  return { ...session, timeoutMinutes: minutes, user: signedIn(row.id) }
+  return { ...session, timeoutMinutes: minutes, user: describeAdministrator(row.id) }
 }
 
-function signedIn(id: string): SignedInAdministrator {
+function describeAdministrator(id: string): SignedInAdministrator {
   const { user } = getUserSessionDetails(id) as SessionDetails
   return {
     id,

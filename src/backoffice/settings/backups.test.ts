@@ -8,7 +8,7 @@ import { QUOTE } from '../../../tests/platform.ts'
 import { centralDb, db } from '../../db/connections.ts'
 import { computeFileHash } from '../../db/files.ts'
 import { appPaths } from '../../db/paths.ts'
-import type { ManualBackup, Restored } from './backups.ts'
+import type { ManualBackup, RestoreResponse } from './backups.ts'
 import type { KeptBackup } from './latestBackup.ts'
 import type { SuperAdminSettingsPayload } from './payload.ts'
 
@@ -101,7 +101,7 @@ describe('a manual backup', () => {
 })
 
 describe('restoring', () => {
-  const restore = (body: object) => office<Restored>('POST', '/restore', body)
+  const restore = (body: object) => office<RestoreResponse>('POST', '/restore', body)
 
   it('lists every backup of the folder, the one with the newest data first', async () => {
     const { data } = await office<KeptBackup[]>('GET', '/backups')

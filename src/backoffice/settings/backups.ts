@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto'
 import { rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { basename, join } from 'node:path'
-import { createBackupAside, restoreBackupAside, validateBackupAside } from '../../backup/aside.ts'
+import { createBackupInWorker, restoreBackupInWorker, validateBackupInWorker } from '../../backup/aside.ts'
 import type { BackupCreationResult } from '../../backup/create.ts'
 import { PASSWORD_REQUIRED } from '../../backup/oldPackages.ts'
 import { getDefaultBackupDir } from '../../backup/places.ts'
@@ -12,8 +12,8 @@ import type { Ctx } from '../../http/context.ts'
 import { contentDisposition, sendFile } from '../../http/files.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { decodedId } from '../../http/routes.ts'
-import { auditOfOffice } from '../frame.ts'
-import { noteSoundBackup } from './latestBackup.ts'
+import { auditAdministratorAction } from '../frame.ts'
+import { rememberVerifiedBackup } from './latestBackup.ts'
 
 export interface ManualBackup {
   success: true
@@ -24,10 +24,10 @@ export interface ManualBackup {
 }
 
 export async function triggerManualBackup(ctx: Ctx): Promise<ManualBackup> {
-  const backup = await refusedHere(createBackupAside())
+  const backup = await asBadRequest(createBackupInWorker())
   const { fileName, filePath, warning } = backup
-  noteSoundBackup(filePath)
-  record(ctx, 'SUPER_ADMIN_MANUAL_BACKUP', fileName, { destination: filePath })
+  rememberVerifiedBackup(filePath)
+  auditBackup(ctx, 'SUPER_ADMIN_MANUAL_BACKUP', fileName, { destination: filePath })
   return {
     success: true,
     message: `تم إنشاء النسخة الاحتياطية بنجاح والتحقق من سلامتها. ${warning}`.trim(),
@@ -38,7 +38,7 @@ export async function triggerManualBackup(ctx: Ctx): Promise<ManualBackup> {
 }
 
 export async function downloadBackup(ctx: Ctx): Promise<void> {
-  const file = backupNamed(decodedId(ctx))
+  const file = findBackup(decodedId(ctx))
   const headers = {
     'Content-Type': 'application/octet-stream',
     'Content-Disposition': contentDisposition(basename(file ?? '')),
@@ -49,24 +49,24 @@ export async function downloadBackup(ctx: Ctx): Promise<void> {
 }
 
 /** Uses only the last part of the name, so that no file outside the backup folder can be reached. */
-function backupNamed(name: string): string | undefined {
+function findBackup(name: string): string | undefined {
   const file = join(getDefaultBackupDir(), basename(name))
   return statOf(file)?.isFile() ? file : undefined
 }
 
-export interface Restored {
+export interface RestoreResponse {
   success: true
   message: string
   details: RestoreResult
 }
 
 /** Replaces the database with a backup: a named one of the backup folder, or else the uploaded one. */
-export async function restoreBackup(ctx: Ctx): Promise<Restored> {
+export async function restoreBackup(ctx: Ctx): Promise<RestoreResponse> {
   const { filename, backupBase64 } = ctx.body
   if ([filename, backupBase64].some((sent) => sent && typeof sent !== 'string'))
     throw new Refusal('اسم ملف النسخة الاحتياطية ومحتواه يجب أن يكونا نصاً.')
   if (filename) {
-    const file = backupNamed(String(filename))
+    const file = findBackup(String(filename))
     if (file) return restoreFrom(ctx, file)
     const name = basename(String(filename))
     throw new Refusal(`ملف النسخة الاحتياطية "${name}" غير موجود في مجلد النسخ الاحتياطية.`)
@@ -87,16 +87,16 @@ async function withUpload<T>(content: Buffer, work: (file: string) => Promise<T>
   }
 }
 
-async function restoreFrom(ctx: Ctx, file: string): Promise<Restored> {
+async function restoreFrom(ctx: Ctx, file: string): Promise<RestoreResponse> {
   const password = typeof ctx.body.password === 'string' ? ctx.body.password : ''
-  const check = await refusedHere(validateBackupAside(file, password))
+  const check = await asBadRequest(validateBackupInWorker(file, password))
   if (!check.valid)
     throw new Refusal(`ملف النسخة الاحتياطية غير صالح: ${check.error}`, {
       code: check.requiresPassword && PASSWORD_REQUIRED,
     })
-  const details = await refusedHere(restoreBackupAside(file, password))
+  const details = await asBadRequest(restoreBackupInWorker(file, password))
   const safety = details.safetyBackupPath
-  record(ctx, 'DATABASE_RESTORED', basename(file), {
+  auditBackup(ctx, 'DATABASE_RESTORED', basename(file), {
     source: basename(file),
     safety_backup: safety ? basename(safety) : null,
   })
@@ -110,7 +110,7 @@ async function restoreFrom(ctx: Ctx, file: string): Promise<Restored> {
 /**
  * The backup functions refuse with status 500. Here a user's input is at fault, so the status becomes 400.
  */
-async function refusedHere<T>(work: Promise<T>): Promise<T> {
+async function asBadRequest<T>(work: Promise<T>): Promise<T> {
   try {
     return await work
   } catch (error) {
@@ -118,7 +118,7 @@ async function refusedHere<T>(work: Promise<T>): Promise<T> {
   }
 }
 
-function record(ctx: Ctx, action: string, entityId: string, facts: object): void {
+function auditBackup(ctx: Ctx, action: string, entityId: string, facts: object): void {
   const newValues = { ...facts, status: 'SUCCESS' }
-  auditOfOffice(ctx, { action, module: 'SETTINGS', entityType: 'Backup', entityId, newValues })
+  auditAdministratorAction(ctx, { action, module: 'SETTINGS', entityType: 'Backup', entityId, newValues })
 }

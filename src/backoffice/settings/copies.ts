@@ -4,7 +4,7 @@ import { centralDb, type Db, db, hasOwnPlatformFile } from '../../db/connections
  * Runs `query` on the platform file and, if the company has a file of its own, on that too. The platform's
  * result comes first. A company file that cannot be read is left out.
  */
-export function fromBothFiles<T>(look: (file: Db) => T): T[] {
+export function readBothFiles<T>(look: (file: Db) => T): T[] {
   const decisive = look(centralDb)
   if (!hasOwnPlatformFile()) return [decisive]
   try {

@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto'
 import { createReadStream, readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
-import { validateBackupAside } from '../../backup/aside.ts'
+import { validateBackupInWorker } from '../../backup/aside.ts'
 import { getDefaultBackupDir } from '../../backup/places.ts'
 import { type BackupFile, backupFileAt, latestBooksFirst } from '../../db/backupFiles.ts'
 import { formatMegabytes } from '../../db/databaseMetrics.ts'
@@ -24,23 +24,23 @@ export type KeptBackup = Pick<LatestBackupInfo, 'filename' | 'sizeFormatted' | '
 
 type Findings = Pick<LatestBackupInfo, 'checksum' | 'status'>
 
-const SOUND = 'ناجحة وسليمة (Verified)'
-const UNUSABLE = 'غير صالحة للاستعادة (Invalid)'
+const VERIFIED = 'ناجحة وسليمة (Verified)'
+const INVALID = 'غير صالحة للاستعادة (Invalid)'
 const UNKNOWN: Findings = { checksum: null, status: 'لم يكتمل التحقق من سلامتها بعد' }
 
 /** The settings page waits this long for the verification. A later result is shown the next time. */
-const PATIENCE_MS = 3000
+const MAX_WAIT_MS = 3000
 
 /** The backup with the newest data, which need not be the newest file. */
 export async function getLatestBackup(): Promise<LatestBackupInfo | null> {
   const [newest] = backupsInFolder()
   if (!newest) return null
-  const patience = new AbortController()
+  const timeout = new AbortController()
   const findings = await Promise.race([
-    findingsOn(newest),
-    wait(PATIENCE_MS, UNKNOWN, { signal: patience.signal }),
+    findingsOf(newest),
+    wait(MAX_WAIT_MS, UNKNOWN, { signal: timeout.signal }),
   ])
-  patience.abort()
+  timeout.abort()
   const { path: filePath, sizeBytes } = newest
   return { ...factsOf(newest), filePath, sizeBytes, ...findings }
 }
@@ -73,30 +73,30 @@ function namesIn(folder: string): string[] {
  * The verification of the newest backup. It is cached because reading the backup of a large company takes a
  * while.
  */
-let examined: { mark: string; findings: Promise<Findings> } | undefined
+let lastExamination: { mark: string; findings: Promise<Findings> } | undefined
 
-const markOf = ({ path, sizeBytes, mtimeMs }: BackupFile): string => [path, sizeBytes, mtimeMs].join()
+const fileVersionOf = ({ path, sizeBytes, mtimeMs }: BackupFile): string => [path, sizeBytes, mtimeMs].join()
 
-function findingsOn(backup: BackupFile): Promise<Findings> {
-  const mark = markOf(backup)
-  if (examined?.mark !== mark) examined = { mark, findings: examine(backup.path) }
-  return examined.findings
+function findingsOf(backup: BackupFile): Promise<Findings> {
+  const mark = fileVersionOf(backup)
+  if (lastExamination?.mark !== mark) lastExamination = { mark, findings: examine(backup.path) }
+  return lastExamination.findings
 }
 
 /** Notes that a backup was verified when it was made, so that only its checksum remains to be computed. */
-export function noteSoundBackup(file: string): void {
+export function rememberVerifiedBackup(file: string): void {
   const backup = backupFileAt(file)
-  if (backup) examined = { mark: markOf(backup), findings: examine(file, true) }
+  if (backup) lastExamination = { mark: fileVersionOf(backup), findings: examine(file, true) }
 }
 
 async function examine(file: string, isSound?: boolean): Promise<Findings> {
   try {
     const checksum = await hashOf(file)
-    const isUsable = isSound ?? (await validateBackupAside(file)).valid
-    return { checksum, status: isUsable ? SOUND : UNUSABLE }
+    const isUsable = isSound ?? (await validateBackupInWorker(file)).valid
+    return { checksum, status: isUsable ? VERIFIED : INVALID }
   } catch (error) {
     console.warn(`[BackOffice] Backup "${file}" not verified:`, (error as Error).message)
-    examined = undefined
+    lastExamination = undefined
     return UNKNOWN
   }
 }

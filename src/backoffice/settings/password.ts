@@ -6,9 +6,9 @@ import type { Row } from '../../db/sql.ts'
 import type { Ctx } from '../../http/context.ts'
 import { endStreams } from '../../http/events.ts'
 import { Refusal } from '../../http/refusal.ts'
-import { auditOfOffice } from '../frame.ts'
+import { auditAdministratorAction } from '../frame.ts'
 import { changeAccount } from '../people/accounts.ts'
-import { fromBothFiles } from './copies.ts'
+import { readBothFiles } from './copies.ts'
 import { sessionsOf } from './sessions.ts'
 
 export interface PasswordChange {
@@ -26,9 +26,9 @@ const FIELDS = {
   confirmation: ['confirmPassword', 'confirm_password', 'confirm_pass', 'password_confirmation'],
 }
 
-const SHORTEST = 8
+const MIN_PASSWORD_LENGTH = 8
 
-const report = (text: string): void => console.log(`[BackOffice] Password change: ${text}`)
+const logChange = (text: string): void => console.log(`[BackOffice] Password change: ${text}`)
 
 /**
  * Changes the administrator's own password and ends all of his sessions, including the current one. Other
@@ -36,17 +36,17 @@ const report = (text: string): void => console.log(`[BackOffice] Password change
  */
 export async function changePassword(ctx: Ctx): Promise<PasswordChange> {
   const { id } = ctx.user
-  report(`asked for by ${id}`)
+  logChange(`asked for by ${id}`)
   try {
     const { current, next } = passwordsIn(ctx.body)
-    const hashes = copiesOf(id).map(({ password_hash }) => password_hash)
+    const hashes = accountRowsOf(id).map(({ password_hash }) => password_hash)
     const change = () => withNewHash(next, () => replacePassword(ctx, current, next))
     const trimmed = current.trim()
     return await withKeys(current, hashes, () =>
       trimmed === current ? change() : withKeys(trimmed, hashes, change),
     )
   } catch (error) {
-    report(`refused, ${(error as Error).message}`)
+    logChange(`refused, ${(error as Error).message}`)
     throw error
   }
 }
@@ -64,7 +64,8 @@ function passwordsIn(body: Ctx['body']): { current: string; next: string } {
   if (!current || !typed || !confirmation)
     throw new Refusal('يرجى ملء جميع حقول كلمة المرور (الحالية، الجديدة، وتأكيد الجديدة).')
   if (next !== confirmation.trim()) throw new Refusal('كلمة المرور الجديدة وتأكيدها غير متطابقين.')
-  if (next.length < SHORTEST) throw new Refusal('كلمة المرور الجديدة يجب أن تتكون من 8 خانات على الأقل.')
+  if (next.length < MIN_PASSWORD_LENGTH)
+    throw new Refusal('كلمة المرور الجديدة يجب أن تتكون من 8 خانات على الأقل.')
   if (current.trim() === next)
     throw new Refusal('كلمة المرور الجديدة يجب أن تكون مختلفة عن كلمة المرور الحالية.')
   return { current, next }
@@ -73,8 +74,8 @@ function passwordsIn(body: Ctx['body']): { current: string; next: string } {
 type AccountRow = Row & { id: string; password_hash: string | null }
 
 /** The account in the platform file, then its copy in the company file. Missing rows are left out. */
-const copiesOf = (id: string): AccountRow[] =>
-  fromBothFiles((file) =>
+const accountRowsOf = (id: string): AccountRow[] =>
+  readBothFiles((file) =>
     file.get<AccountRow>(
       `SELECT id, company_id, name, username, email, phone, password_hash, status, is_super_admin,
          is_primary_super_admin, company_access_scope
@@ -84,17 +85,17 @@ const copiesOf = (id: string): AccountRow[] =>
   ).filter((row) => row !== undefined)
 
 function replacePassword(ctx: Ctx, current: string, next: string): PasswordChange {
-  const copies = copiesOf(ctx.user.id)
+  const copies = accountRowsOf(ctx.user.id)
   const [account] = copies
   if (!account) throw new Refusal('حساب المسؤول العام غير موجود.', { status: 404 })
-  const opens = ({ password_hash }: AccountRow) =>
+  const isCurrentPasswordOf = ({ password_hash }: AccountRow) =>
     verifyPassword(current, password_hash) || verifyPassword(current.trim(), password_hash)
-  if (!copies.some(opens)) throw new Refusal('كلمة المرور الحالية غير صحيحة.')
+  if (!copies.some(isCurrentPasswordOf)) throw new Refusal('كلمة المرور الحالية غير صحيحة.')
 
   const sessionsRevoked = sessionsOf(account.id).length
-  store(account, hashPassword(next))
-  report(`done for ${account.id}, ${sessionsRevoked} sessions ended`)
-  auditOfOffice(ctx, {
+  storePassword(account, hashPassword(next))
+  logChange(`done for ${account.id}, ${sessionsRevoked} sessions ended`)
+  auditAdministratorAction(ctx, {
     action: 'SUPER_ADMIN_PASSWORD_CHANGE',
     module: 'SECURITY',
     entityType: 'SuperAdminUser',
@@ -115,7 +116,7 @@ function replacePassword(ctx: Ctx, current: string, next: string): PasswordChang
 }
 
 /** Writes the password to both files, adds the account where it is missing, and deletes its sessions. */
-function store(account: AccountRow, hash: string): void {
+function storePassword(account: AccountRow, hash: string): void {
   const { id } = account
   changeAccount((file) => {
     insertIfMissing(file, 'users', { ...account, status: account.status || 'ACTIVE' })
@@ -125,7 +126,7 @@ function store(account: AccountRow, hash: string): void {
   })
   endStreams()
 
-  const [stored, ...copies] = fromBothFiles(
+  const [stored, ...copies] = readBothFiles(
     (file) => file.get('SELECT password_hash FROM users WHERE id = ?', id)?.password_hash,
   )
   if (stored !== hash)

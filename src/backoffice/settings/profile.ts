@@ -2,7 +2,7 @@ import { normalizeLogin, textOf } from '../../../core/text.ts'
 import { updateRow } from '../../db/rows.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
-import { auditOfOffice } from '../frame.ts'
+import { auditAdministratorAction } from '../frame.ts'
 import { changeAccount, isTaken } from '../people/accounts.ts'
 
 type Profile = Readonly<Record<'name' | 'username' | 'email' | 'phone', string>>
@@ -16,7 +16,7 @@ export function updateProfile(ctx: Ctx): Profile & { id: string } {
     throw new Refusal('البريد الإلكتروني هذا مستخدم بالفعل من قبل حساب آخر.', { status: 409 })
 
   changeAccount((file) => updateRow('users', id, profile, file))
-  auditOfOffice(ctx, {
+  auditAdministratorAction(ctx, {
     action: 'SUPER_ADMIN_PROFILE_UPDATE',
     module: 'SETTINGS',
     entityType: 'SuperAdminUser',

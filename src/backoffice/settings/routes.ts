@@ -12,80 +12,81 @@ import { getActiveSessions, revokeOtherSessions, revokeSession } from './session
 import { saveSettings } from './values.ts'
 
 /** Admits only the primary administrator; others are refused with this message. */
-const only = (denied: string) => ({ primaryOnly: true, denied: `Access Denied: ${denied}` }) as const
+const forPrimaryOnly = (denied: string) =>
+  ({ primaryOnly: true, denied: `Access Denied: ${denied}` }) as const
 
-const ownMessage = ({ message }: { message: string }) => message
+const messageOf = ({ message }: { message: string }) => message
 
 export const settingsRows: Row[] = [
   officeRow('GET', 'settings', {
-    ...only('إعدادات وأمان المنظومة مقتصرة حصرياً على المسؤول العام الرئيسي.'),
+    ...forPrimaryOnly('إعدادات وأمان المنظومة مقتصرة حصرياً على المسؤول العام الرئيسي.'),
     run: getSettings,
   }),
   officeRow('PUT', 'settings/profile', {
-    ...only('تعديل بيانات الحساب مقتصر حصرياً على المسؤول العام الرئيسي.'),
+    ...forPrimaryOnly('تعديل بيانات الحساب مقتصر حصرياً على المسؤول العام الرئيسي.'),
     run: updateProfile,
     message: 'تم تحديث الملف التعريفي للمسؤول العام بنجاح.',
   }),
   officeRow('POST', 'settings/change-password', {
-    ...only('تغيير كلمة المرور مقتصر حصرياً على المسؤول العام الرئيسي.'),
-    run: changePasswordAndLeave,
-    message: ownMessage,
+    ...forPrimaryOnly('تغيير كلمة المرور مقتصر حصرياً على المسؤول العام الرئيسي.'),
+    run: changePasswordAndSignOut,
+    message: messageOf,
   }),
   officeRow('PUT', 'settings/security', {
-    ...only('تعديل إعدادات الأمان مقتصر حصرياً على المسؤول العام الرئيسي.'),
+    ...forPrimaryOnly('تعديل إعدادات الأمان مقتصر حصرياً على المسؤول العام الرئيسي.'),
     run: (ctx) => saveSettings(ctx, 'security'),
     message: 'تم حفظ إعدادات أمان الجلسات بنجاح.',
   }),
   officeRow('PUT', 'settings/preferences', {
-    ...only('تعديل تفضيلات اللوحة مقتصر حصرياً على المسؤول العام الرئيسي.'),
+    ...forPrimaryOnly('تعديل تفضيلات اللوحة مقتصر حصرياً على المسؤول العام الرئيسي.'),
     run: (ctx) => saveSettings(ctx, 'dashboard'),
     message: 'تم حفظ تفضيلات لوحة التحكم بنجاح.',
   }),
   officeRow('PUT', 'settings/system', {
-    ...only('تعديل إعدادات النظام مقتصر حصرياً على المسؤول العام الرئيسي.'),
+    ...forPrimaryOnly('تعديل إعدادات النظام مقتصر حصرياً على المسؤول العام الرئيسي.'),
     run: (ctx) => saveSettings(ctx, 'system'),
     message: 'تم حفظ إعدادات النظام وتوقيت العرض بنجاح.',
   }),
 
   officeRow('GET', 'settings/sessions', {
-    ...only('استعراض الجلسات مقتصر حصرياً على المسؤول العام الرئيسي.'),
+    ...forPrimaryOnly('استعراض الجلسات مقتصر حصرياً على المسؤول العام الرئيسي.'),
     run: (ctx) => ({ sessions: getActiveSessions(ctx) }),
   }),
   officeRow('POST', 'settings/sessions/revoke-others', {
-    ...only('إنهاء الجلسات مقتصر حصرياً على المسؤول العام الرئيسي.'),
+    ...forPrimaryOnly('إنهاء الجلسات مقتصر حصرياً على المسؤول العام الرئيسي.'),
     run: revokeOtherSessions,
-    message: ownMessage,
+    message: messageOf,
   }),
   officeRow('DELETE', 'settings/sessions/:id', {
-    ...only('إنهاء الجلسات مقتصر حصرياً على المسؤول العام الرئيسي.'),
+    ...forPrimaryOnly('إنهاء الجلسات مقتصر حصرياً على المسؤول العام الرئيسي.'),
     run: revokeSession,
-    message: ownMessage,
+    message: messageOf,
   }),
 
   officeRow('GET', 'settings/backups', {
-    ...only('استعراض النسخ الاحتياطية مقتصر حصرياً على المسؤول العام الرئيسي.'),
+    ...forPrimaryOnly('استعراض النسخ الاحتياطية مقتصر حصرياً على المسؤول العام الرئيسي.'),
     run: getKeptBackups,
   }),
   officeRow('POST', 'settings/backup', {
-    ...only('إنشاء نسخ احتياطية مقتصر حصرياً على المسؤول العام الرئيسي.'),
+    ...forPrimaryOnly('إنشاء نسخ احتياطية مقتصر حصرياً على المسؤول العام الرئيسي.'),
     run: triggerManualBackup,
-    message: ownMessage,
+    message: messageOf,
     onWholeFile: true,
   }),
   officeRow('GET', 'settings/backup/download/:id', {
-    ...only('تنزيل النسخ الاحتياطية مقتصر حصرياً على المسؤول العام الرئيسي.'),
+    ...forPrimaryOnly('تنزيل النسخ الاحتياطية مقتصر حصرياً على المسؤول العام الرئيسي.'),
     run: downloadBackup,
   }),
   officeRow('POST', 'settings/restore', {
-    ...only('استعادة النسخ الاحتياطية مقتصرة حصرياً على المسؤول العام الرئيسي.'),
+    ...forPrimaryOnly('استعادة النسخ الاحتياطية مقتصرة حصرياً على المسؤول العام الرئيسي.'),
     run: restoreBackup,
-    message: ownMessage,
+    message: messageOf,
     onWholeFile: true,
   }),
 ]
 
 /** The change ends all sessions of the account, so the browser's session cookies are cleared as well. */
-async function changePasswordAndLeave(ctx: Ctx) {
+async function changePasswordAndSignOut(ctx: Ctx) {
   const change = await changePassword(ctx)
   setCookies(ctx, '', { maxAge: 0, secure: isEncrypted(ctx.req) })
   return change

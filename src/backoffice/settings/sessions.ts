@@ -1,8 +1,8 @@
 import { endSessions } from '../../access/sessions.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
-import { auditOfOffice } from '../frame.ts'
-import { fromBothFiles } from './copies.ts'
+import { auditAdministratorAction } from '../frame.ts'
+import { readBothFiles } from './copies.ts'
 import { describeUserAgent } from './userAgent.ts'
 
 interface StoredSession {
@@ -44,7 +44,7 @@ export function getActiveSessions({ user, token }: Ctx): ActiveSession[] {
 /** The sessions of an account in both files, without duplicates. Those of the platform file come first. */
 export function sessionsOf(userId: string, condition = 'TRUE'): StoredSession[] {
   const seen = new Set<string>()
-  return fromBothFiles((file) =>
+  return readBothFiles((file) =>
     file.all<StoredSession>(
       `SELECT id, token, ip_address, user_agent, created_at, expires_at, last_active_at FROM sessions
        WHERE user_id = ? AND ${condition} ORDER BY datetime(created_at) DESC, rowid DESC`,
@@ -63,7 +63,7 @@ export function revokeSession(ctx: Ctx): { success: true; message: string } {
     throw new Refusal('لا يمكن إنهاء الجلسة الحالية من هنا، يرجى استخدام تسجيل الخروج بدلاً من ذلك.')
 
   endSessions({ token })
-  auditOfOffice(ctx, {
+  auditAdministratorAction(ctx, {
     action: 'SUPER_ADMIN_SESSION_REVOKED',
     module: 'SECURITY',
     entityType: 'Session',
@@ -78,7 +78,7 @@ export function revokeOtherSessions(ctx: Ctx): { success: true; message: string;
   const { user, token } = ctx
   const others = sessionsOf(user.id).filter((session) => session.token !== token)
   endSessions({ userId: user.id, except: token })
-  auditOfOffice(ctx, {
+  auditAdministratorAction(ctx, {
     action: 'SUPER_ADMIN_ALL_OTHER_SESSIONS_REVOKED',
     module: 'SECURITY',
     entityType: 'Session',

@@ -4,7 +4,7 @@ import { centralDb } from '../../db/connections.ts'
 import { OFFICE_SETTINGS } from '../../db/migrations/060_superadmin_settings_and_session_security.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
-import { auditOfOffice } from '../frame.ts'
+import { auditAdministratorAction } from '../frame.ts'
 import { changeAccount } from '../people/accounts.ts'
 
 interface Setting<T extends string | number | boolean | null> {
@@ -43,7 +43,7 @@ const oneOf = (...known: string[]): Setting<string> => ({
 })
 
 /** Enabled unless the value says otherwise. */
-const on: Setting<boolean> = {
+const enabledByDefault: Setting<boolean> = {
   read: (stored) => stored !== '0' && stored !== 'false',
   accept: (sent) => sent !== false && sent !== '0',
 }
@@ -69,14 +69,14 @@ const SETTINGS = {
     language: oneOf('ar', 'en'),
     theme: oneOf('dark_navy', 'dark_slate', 'high_contrast'),
     default_page_size: numberIf((size) => [10, 20, 25, 50, 100].includes(size)),
-    notify_inquiries: on,
-    notify_failed_logins: on,
+    notify_inquiries: enabledByDefault,
+    notify_failed_logins: enabledByDefault,
   },
   system: {
     display_timezone: { read: String, accept: (sent: unknown) => textOf(sent) || undefined },
     date_format: oneOf('YYYY-MM-DD', 'DD/MM/YYYY', 'DD-MM-YYYY'),
     time_format: oneOf('12h', '24h'),
-    auto_backup_enabled: on,
+    auto_backup_enabled: enabledByDefault,
     backup_retention_days: numberIf((days) => days >= 1 && days <= 365),
   },
 } satisfies { [Group in SettingGroup]: Record<keyof (typeof OFFICE_SETTINGS)[Group], object> }
@@ -120,7 +120,7 @@ export function readSettings<Group extends SettingGroup>(
   return Object.fromEntries(values)
 }
 
-const ACTS = {
+const AUDIT_ACTIONS = {
   security: { action: 'SUPER_ADMIN_SECURITY_SETTINGS_UPDATE', entityType: 'SecurityConfiguration' },
   dashboard: { action: 'SUPER_ADMIN_PREFERENCES_UPDATE', entityType: 'DashboardPreferences' },
   system: { action: 'SUPER_ADMIN_SYSTEM_SETTINGS_UPDATE', entityType: 'SystemConfiguration' },
@@ -149,6 +149,12 @@ export function saveSettings<Group extends SettingGroup>(ctx: Ctx, group: Group)
   })
   const saved = Object.fromEntries(values) as Partial<Settings<Group>>
   const oldValues = Object.fromEntries(values.map(([key]) => [key, before[key]]))
-  auditOfOffice(ctx, { ...ACTS[group], module: 'SETTINGS', entityId: id, oldValues, newValues: saved })
+  auditAdministratorAction(ctx, {
+    ...AUDIT_ACTIONS[group],
+    module: 'SETTINGS',
+    entityId: id,
+    oldValues,
+    newValues: saved,
+  })
   return saved
 }

@@ -63,16 +63,16 @@ interface Actor {
   username?: string | null
 }
 
-const LISTED = `id, full_name, email, phone, company_name, category, subject, message, promo_code, status, ip_address,
+const LISTED_COLUMNS = `id, full_name, email, phone, company_name, category, subject, message, promo_code, status, ip_address,
   admin_notes, replied_at, closed_at, created_at, updated_at`
 
-const SEARCHED = ['full_name', 'email', 'phone', 'company_name', 'subject', 'message', 'promo_code']
+const SEARCHED_COLUMNS = ['full_name', 'email', 'phone', 'company_name', 'subject', 'message', 'promo_code']
 
 /**
  * Hides the inquiries of deleted companies. Those under a name or mail address that another company shares
  * stay visible, and so do those that were sent after the deletion.
  */
-function ofNoDeletedCompany(): SqlClause {
+function notOfDeletedCompany(): SqlClause {
   const living = centralDb.all<{ name: string | null; email: string | null }>(
     "SELECT LOWER(TRIM(name)) AS name, LOWER(TRIM(email)) AS email FROM companies WHERE status IS NOT 'DELETED'",
   )
@@ -95,15 +95,15 @@ export function listInquiries(wanted: Readonly<Record<string, unknown>>): Inquir
   const { sql, params } = and(
     equal('status', isInquiryStatus(status) ? status : ''),
     equal('category', isInquiryCategory(category) ? category : ''),
-    containing(SEARCHED, textOf(wanted.search)),
-    ofNoDeletedCompany(),
+    containing(SEARCHED_COLUMNS, textOf(wanted.search)),
+    notOfDeletedCompany(),
   )
   const from = `FROM customer_inquiries inquiry WHERE ${sql}`
   const total =
     platformInquiriesDb.get<{ total: number }>(`SELECT COUNT(*) AS total ${from}`, ...params)?.total ?? 0
   const items = platformInquiriesDb
     .all<StoredInquiry>(
-      `SELECT ${LISTED} ${from} ORDER BY created_at DESC, rowid DESC LIMIT ? OFFSET ?`,
+      `SELECT ${LISTED_COLUMNS} ${from} ORDER BY created_at DESC, rowid DESC LIMIT ? OFFSET ?`,
       ...params,
       limit,
       (page - 1) * limit,
@@ -166,7 +166,7 @@ export function updateInquiryStatus(
   )
   const after = requireInquiry(id)
   const facts = ({ status, admin_notes }: CustomerInquiry) => ({ status, adminNotes: admin_notes })
-  note('UPDATE_INQUIRY_STATUS', id, actor, { oldValues: facts(before), newValues: facts(after) })
+  recordAction('UPDATE_INQUIRY_STATUS', id, actor, { oldValues: facts(before), newValues: facts(after) })
   return after
 }
 
@@ -177,7 +177,7 @@ export function deleteInquiry(
   const inquiry = requireInquiry(id, 'طلب الاستفسار غير موجود أو تم حذفه مسبقاً.')
   platformInquiriesDb.run('DELETE FROM customer_inquiries WHERE id = ?', id)
   const { full_name: fullName, company_name: companyName, email, phone, category, subject, status } = inquiry
-  note('DELETE_INQUIRY', id, actor, {
+  recordAction('DELETE_INQUIRY', id, actor, {
     oldValues: { fullName, email, phone, companyName, category, subject, status },
   })
   return { success: true, id, message: 'تم حذف طلب الاستفسار بنجاح.', stats: getInquiryStats() }
@@ -185,7 +185,7 @@ export function deleteInquiry(
 
 const nameOf = ({ email, username }: Actor): string => email || username || 'SuperAdmin'
 
-function note(
+function recordAction(
   action: string,
   entityId: string,
   actor: Actor,

@@ -89,8 +89,8 @@ function assertBelowLimit(ip: string): void {
 }
 
 /** No real mail address or phone number is longer, and the inbox shows both. */
-const LONGEST_EMAIL = 254
-const LONGEST_PHONE = 50
+const MAX_EMAIL_LENGTH = 254
+const MAX_PHONE_LENGTH = 50
 
 function readInquiry(body: Body): Inquiry {
   const fullName = textOf(body.fullName) || textOf(body.full_name) || textOf(body.name)
@@ -101,12 +101,12 @@ function readInquiry(body: Body): Inquiry {
 
   assertField(isBetween(fullName, 3, 100), 'INVALID_NAME', 'يرجى إدخال الاسم الكامل (من 3 إلى 100 حرف).')
   assertField(
-    email.length <= LONGEST_EMAIL && isValidEmail(email),
+    email.length <= MAX_EMAIL_LENGTH && isValidEmail(email),
     'INVALID_EMAIL',
     'يرجى إدخال بريد إلكتروني صحيح وصالح للتواصل.',
   )
   assertField(
-    !phone || (phone.length <= LONGEST_PHONE && isValidPhone(phone)),
+    !phone || (phone.length <= MAX_PHONE_LENGTH && isValidPhone(phone)),
     'INVALID_PHONE',
     'رقم الهاتف غير صالح. يرجى إدخال رقم هاتف صحيح بصيغة دولية أو محلية.',
   )
@@ -125,7 +125,7 @@ function readInquiry(body: Body): Inquiry {
     phone: phone || null,
     company_name: companyName || null,
     category,
-    subject: shortened(textOf(body.subject), 200) || subjectFrom(category, message),
+    subject: shorten(textOf(body.subject), 200) || subjectFrom(category, message),
     message,
     promo_code: textOf(promoCode).slice(0, 50) || null,
   }
@@ -145,9 +145,9 @@ function readCategory(value: unknown): InquiryCategory {
 }
 
 const subjectFrom = (category: InquiryCategory, message: string): string =>
-  `${INQUIRY_CATEGORIES[category].subject} — ${shortened(message.replace(/[\r\n\t]+/g, ' ').trim(), 70)}`
+  `${INQUIRY_CATEGORIES[category].subject} — ${shorten(message.replace(/[\r\n\t]+/g, ' ').trim(), 70)}`
 
-const shortened = (text: string, most: number): string =>
+const shorten = (text: string, most: number): string =>
   text.length > most ? `${text.slice(0, most - 3)}...` : text
 
 /**

@@ -45,12 +45,12 @@ export interface NewNotification {
 /** Returns the id of the new notification, or of the existing one with the same `dedupKey`. */
 export function createNotification(notification: NewNotification): string {
   const { companyId: company_id, dedupKey: dedup_key } = notification
-  const standing = db.get<{ id: string }>(
+  const existing = db.get<{ id: string }>(
     'SELECT id FROM notifications WHERE company_id = ? AND dedup_key = ?',
     company_id,
     dedup_key,
   )
-  if (standing) return standing.id
+  if (existing) return existing.id
 
   const id = newRowId('ntf_', 'notifications')
   const { userId, type, title, message, link, module, recordId, priority } = notification

@@ -42,21 +42,21 @@ interface Notice {
  * The most notifications that one run creates; the next runs add the others. Thousands of products may be out
  * of stock before the first goods arrive, and other requests should not wait for all their notifications.
  */
-const MOST_AT_ONCE = 500
+const MAX_NEW_PER_RUN = 500
 
 const DAY_MS = 86_400_000
 
 /** Creates the notifications that are due, and deletes those of these kinds that no longer are. */
 function reconcile(companyId: string, kinds: readonly Kind[], due: readonly Notice[]): void {
   const wanted = new Map(due.map((notice) => [`${notice.kind}_${notice.recordId}`, notice]))
-  const standing = new Set(kinds.flatMap((kind) => keysOf(companyId, kind)))
-  const cleared = standing.difference(wanted)
-  const arisen = [...wanted].filter(([key]) => !standing.has(key)).slice(0, MOST_AT_ONCE)
-  if (cleared.size + arisen.length === 0) return
+  const existing = new Set(kinds.flatMap((kind) => keysOf(companyId, kind)))
+  const cleared = existing.difference(wanted)
+  const added = [...wanted].filter(([key]) => !existing.has(key)).slice(0, MAX_NEW_PER_RUN)
+  if (cleared.size + added.length === 0) return
 
   db.transaction(() => {
     resolveByDedupKey(companyId, ...cleared)
-    for (const [dedupKey, { kind, ...notice }] of arisen)
+    for (const [dedupKey, { kind, ...notice }] of added)
       createNotification({ companyId, dedupKey, ...KINDS[kind], ...notice })
   })
 }
@@ -87,13 +87,13 @@ export function reconcileLowStock(companyId: string): void {
   const scarce = products.filter(({ id, quantity, least }) => quantity + (left.get(id) ?? 0) <= least)
   const notices = scarce.map(({ id, name, sku, quantity, least }): Notice => {
     const old = left.get(id) ?? 0
-    const ofThem = old > 0 ? ` (منه ${plain(old)} من السنة السابقة لم يُدخل بعد)` : ''
-    const limit = least > 0 ? `حد الطلب الأدنى (${plain(least)})` : 'الرصيد الصفري (0)'
+    const ofThem = old > 0 ? ` (منه ${plainNumber(old)} من السنة السابقة لم يُدخل بعد)` : ''
+    const limit = least > 0 ? `حد الطلب الأدنى (${plainNumber(least)})` : 'الرصيد الصفري (0)'
     return {
       kind: 'LOW_STOCK',
       recordId: id,
       title: `تنبيه انخفاض المخزون: ${name}`,
-      message: `وصل رصيد الصنف "${name}" (كود: ${sku || id}) إلى ${plain(quantity + old)}${ofThem} وهو ما يقل عن أو يساوي ${limit}.`,
+      message: `وصل رصيد الصنف "${name}" (كود: ${sku || id}) إلى ${plainNumber(quantity + old)}${ofThem} وهو ما يقل عن أو يساوي ${limit}.`,
     }
   })
   reconcile(companyId, ['LOW_STOCK'], notices)
@@ -179,9 +179,9 @@ function reconcileDues(companyId: string, { table, party, partyWord, overdue, so
     ...unpaid.params,
     addDays(today, NOTICE_DAYS),
   )
-  const notices = owedOf(companyId, party, due).map((invoice): Notice => {
+  const notices = limitToDebt(companyId, party, due).map((invoice): Notice => {
     const { kind, title, remaining, due } = invoice.due_date < today ? overdue : soon
-    const owed = `${remaining} ${plain(invoice.remaining)} ${currency}`
+    const owed = `${remaining} ${plainNumber(invoice.remaining)} ${currency}`
     return {
       kind,
       recordId: invoice.id,
@@ -223,13 +223,13 @@ export function reconcileFilings(companyId: string): void {
  * invoices; the difference is taken from the invoices that are due last. Invoices of which nothing is owed
  * are dropped.
  */
-function owedOf(companyId: string, party: Dues['party'], invoices: readonly DueInvoice[]): DueInvoice[] {
+function limitToDebt(companyId: string, party: Dues['party'], invoices: readonly DueInvoice[]): DueInvoice[] {
   const year = getActiveFiscalYearRecord(companyId)
   if (!year || invoices.every(({ party_id }) => !party_id)) return [...invoices]
   const accountIds = accountsOf(party, invoices)
   const byYear = yearsInBalance(year).map((one) => bookedBalances(one, accountIds)[`${party}BalanceMap`])
   const left = new Map<string, number>()
-  const ask = (invoice: DueInvoice): DueInvoice => {
+  const limitToOwed = (invoice: DueInvoice): DueInvoice => {
     const { party_id: id } = invoice
     if (!id) return invoice
     const owed = left.get(id) ?? safeAdd(...byYear.map((ofYear) => ofYear.get(id)))
@@ -237,7 +237,7 @@ function owedOf(companyId: string, party: Dues['party'], invoices: readonly DueI
     left.set(id, safeAdd(owed, -remaining))
     return { ...invoice, remaining }
   }
-  return invoices.map(ask).filter(({ remaining }) => remaining > 0)
+  return invoices.map(limitToOwed).filter(({ remaining }) => remaining > 0)
 }
 
 function accountsOf(party: Dues['party'], invoices: readonly DueInvoice[]): string[] {
@@ -289,11 +289,11 @@ export function reconcileHR(companyId: string): void {
       kind: 'LEAVE_PENDING',
       recordId: id,
       title: `طلب إجازة بانتظار الاعتماد: ${name}`,
-      message: `قدم الموظف (${name}) طلب إجازة ${type || 'اعتيادية'} لمدة ${plain(days_count || 1)} يوم تبدأ من ${start_date ?? ''}.`,
+      message: `قدم الموظف (${name}) طلب إجازة ${type || 'اعتيادية'} لمدة ${plainNumber(days_count || 1)} يوم تبدأ من ${start_date ?? ''}.`,
     }
   })
   reconcile(companyId, ['LEAVE_PENDING'], notices)
 }
 
 /** Without trailing zeros and rounding errors of earlier sums. */
-const plain = (number: number): string => String(round(number, 4))
+const plainNumber = (number: number): string => String(round(number, 4))

@@ -25,13 +25,13 @@ const RECONCILERS = [
  * The shortest time between two runs for a company, because pages ask for notifications more often than the
  * data changes.
  */
-const PAUSE_MS = 15_000
+const MIN_INTERVAL_MS = 15_000
 
 /** When the last run of each company began, by the monotonic clock. */
 const lastRuns = new Map<string, number>()
 
 /** The companies for which a postponed run is scheduled. */
-const awaiting = new Set<string>()
+const postponed = new Set<string>()
 
 /**
  * Updates the notifications of a company. If the last run was only seconds ago, the update is postponed,
@@ -39,10 +39,10 @@ const awaiting = new Set<string>()
  */
 export function reconcileAll(companyId: string, force = false): void {
   const now = performance.now()
-  const left = (lastRuns.get(companyId) ?? -PAUSE_MS) + PAUSE_MS - now
+  const left = (lastRuns.get(companyId) ?? -MIN_INTERVAL_MS) + MIN_INTERVAL_MS - now
   if (!force && left > 0) {
-    if (!awaiting.has(companyId)) setTimeout(lookAgain, left, companyId).unref()
-    awaiting.add(companyId)
+    if (!postponed.has(companyId)) setTimeout(runPostponed, left, companyId).unref()
+    postponed.add(companyId)
     return
   }
   lastRuns.set(companyId, now)
@@ -54,17 +54,17 @@ export function reconcileAll(companyId: string, force = false): void {
 }
 
 /** The pages that asked have their answer already, so they are notified if this run changes something. */
-function lookAgain(companyId: string): void {
-  awaiting.delete(companyId)
-  const standing = () =>
+function runPostponed(companyId: string): void {
+  postponed.delete(companyId)
+  const existing = () =>
     db.get(
       'SELECT COUNT(*) AS count, MAX(rowid) AS newest FROM notifications WHERE company_id = ?',
       companyId,
     )
   try {
-    const before = standing()
+    const before = existing()
     reconcileAll(companyId, true)
-    if (!isDeepStrictEqual(standing(), before))
+    if (!isDeepStrictEqual(existing(), before))
       broadcast(companyId, { type: 'RECORD_MUTATED', module: 'NOTIFICATIONS', companyId })
   } catch (error) {
     // The server may be shutting down, with its database closed.

@@ -18,7 +18,7 @@ import { insertion } from '../../db/sql.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { commandKeys } from './keys.ts'
 import { sealPassword } from './sealing.ts'
-import { signOrder } from './signing.ts'
+import { signCommand } from './signing.ts'
 import { onlineWorkstation } from './workstations.ts'
 
 export type CommandStatus = 'PENDING' | 'DELIVERED' | 'APPLIED' | 'FAILED' | 'SUPERSEDED' | 'EXPIRED'
@@ -89,7 +89,7 @@ export function queuePasswordResetCommand(reset: PasswordReset): QueuedReset {
 
   const order = sign(company, user, reset.newPassword)
   const actorName = actorUser.name || actorUser.username || 'Super Admin'
-  insertInPlaceOfOthers({
+  insertAndSupersede({
     id: order.commandId,
     company_id: companyId,
     target_user_id: user.id,
@@ -214,7 +214,7 @@ function sign(company: Named, user: TargetUser, password: string): PasswordReset
     targetUserEmail: user.email || null,
     targetUsername: user.username ?? '',
   }
-  return { ...claims, token: signOrder(claims, commandKeys.signingKey()) }
+  return { ...claims, token: signCommand(claims, commandKeys.signingKey()) }
 }
 
 function secretOf(companyId: string): string {
@@ -228,7 +228,7 @@ function secretOf(companyId: string): string {
   }
 }
 
-function insertInPlaceOfOthers(command: Partial<RemoteCommand>): void {
+function insertAndSupersede(command: Partial<RemoteCommand>): void {
   const { sql, params } = insertion('company_remote_commands', command)
   centralDb.transaction(() => {
     centralDb.run(

@@ -86,13 +86,13 @@ interface Confirmation {
 function confirm(confirmation: Confirmation): boolean {
   let isKnown = false
   try {
-    isKnown = mark(centralDb, confirmation)
+    isKnown = recordConfirmation(centralDb, confirmation)
   } catch (error) {
     if (error instanceof Refusal) throw error
     console.error('[RemoteCommands] Confirmation of a wipe not recorded:', error)
   }
   try {
-    mark(platformInquiriesDb, confirmation)
+    recordConfirmation(platformInquiriesDb, confirmation)
   } catch (error) {
     console.warn('[RemoteCommands] Copy of the deletion not updated:', (error as Error).message)
   }
@@ -107,7 +107,7 @@ interface WorkstationRecord {
   wipeCommand: string | null
 }
 
-function mark(file: Db, confirmation: Confirmation): boolean {
+function recordConfirmation(file: Db, confirmation: Confirmation): boolean {
   const { fingerprint, clientIp = '127.0.0.1', wipeToken } = confirmation
   const record = findRecord(file, confirmation)
   if (!record) return false

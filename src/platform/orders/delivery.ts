@@ -6,8 +6,8 @@ import { centralDb } from '../../db/connections.ts'
 import { Refusal } from '../../http/refusal.ts'
 import type { CommandStatus, RemoteCommand } from './commands.ts'
 import { commandKeys } from './keys.ts'
-import { isProof } from './signing.ts'
-import { isOfOthers, touch } from './workstations.ts'
+import { isValidProof } from './signing.ts'
+import { belongsToOtherCompany, updateLastContact } from './workstations.ts'
 
 /** A command as a workstation receives it. */
 export interface PendingCommand {
@@ -34,7 +34,7 @@ export function getPendingCommandsForDevice(companyId: string): PendingCommand[]
      ORDER BY created_at, rowid`,
     companyId,
   )
-  if (commands.some(({ status }) => status === 'PENDING')) orWarn(() => markDelivered(companyId))
+  if (commands.some(({ status }) => status === 'PENDING')) warnOnFailure(() => markDelivered(companyId))
   return commands
 }
 
@@ -60,16 +60,16 @@ export interface Contact {
   proof: unknown
 }
 
-export function noteContact({ companyId, deviceFingerprint, deviceName, address, proof }: Contact): void {
+export function recordContact({ companyId, deviceFingerprint, deviceName, address, proof }: Contact): void {
   if (!deviceFingerprint || !proof) return
-  orWarn(() => {
-    if (isProof(proof, commandKeys.companySecret(companyId), deviceFingerprint))
-      touch(companyId, deviceFingerprint, address, deviceName || null)
+  warnOnFailure(() => {
+    if (isValidProof(proof, commandKeys.companySecret(companyId), deviceFingerprint))
+      updateLastContact(companyId, deviceFingerprint, address, deviceName || null)
   })
 }
 
 /** Only logs errors, so that a workstation gets its commands even if its contact cannot be recorded. */
-function orWarn(work: () => void): void {
+function warnOnFailure(work: () => void): void {
   try {
     work()
   } catch (error) {
@@ -110,8 +110,14 @@ export function acknowledgeCommandExecution(report: Acknowledgement): Acknowledg
     companyId,
   )
   if (!command) throw new Refusal('الأمر غير موجود أو غير مرتبط بهذه المنشأة.')
-  const isOwn = isProof(report.proof, commandKeys.companySecret(companyId), commandId, reported, fingerprint)
-  if (!isOwn || (fingerprint && isOfOthers(companyId, fingerprint)))
+  const isOwn = isValidProof(
+    report.proof,
+    commandKeys.companySecret(companyId),
+    commandId,
+    reported,
+    fingerprint,
+  )
+  if (!isOwn || (fingerprint && belongsToOtherCompany(companyId, fingerprint)))
     throw new Refusal('الجهاز غير مصرح له بتنفيذ أوامر هذه المنشأة.')
   if (command.status === 'APPLIED') {
     const message = 'الأمر تم تطبيقه وتأكيده مسبقاً.'

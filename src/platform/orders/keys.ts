@@ -2,7 +2,7 @@ import { createHmac, createPrivateKey, createPublicKey, type KeyObject } from 'n
 import { installationKey } from '../../db/keys.ts'
 
 /** The bytes before the key in the standard form (PKCS #8) of an Ed25519 private key. */
-const ED25519 = Buffer.from('302e020100300506032b657004220420', 'hex')
+const ED25519_KEY_PREFIX = Buffer.from('302e020100300506032b657004220420', 'hex')
 
 /**
  * The keys of the central server, created at random on first use. They allow sending commands, so they are
@@ -16,7 +16,7 @@ export const commandKeys = {
   /** Signs the commands. It never leaves this server. */
   signingKey(): KeyObject {
     const seed = Buffer.from(installationKey('order-signing'), 'hex')
-    return createPrivateKey({ key: Buffer.concat([ED25519, seed]), format: 'der', type: 'pkcs8' })
+    return createPrivateKey({ key: Buffer.concat([ED25519_KEY_PREFIX, seed]), format: 'der', type: 'pkcs8' })
   },
 
   publicKey: (): KeyObject => createPublicKey(commandKeys.signingKey()),

@@ -23,7 +23,7 @@ interface CompanyRecord {
   updated_at: string | null
 }
 
-interface Person {
+interface CompanyUser {
   id: string
   name: string
   username: string | null
@@ -37,7 +37,7 @@ interface Person {
 }
 
 /** A user in one of his roles. A user with two roles has two rows. */
-export interface UserRow extends Person {
+export interface UserRow extends CompanyUser {
   is_super_admin: number
   last_login_at: string | null
   created_at: string
@@ -51,7 +51,7 @@ export interface SyncPayload {
   versionHash: string
   serverTime: string
   company: CompanyRecord
-  currentUser: Person & { permissions: string[] }
+  currentUser: CompanyUser & { permissions: string[] }
   users: UserRow[]
   totalUsersCount: number
   activeUsersCount: number
@@ -69,7 +69,7 @@ export type SyncAnswer = SyncPayload | { notModified: true; versionHash: string 
 /** Returns the company with its users, or only the version if the workstation already has that one. */
 export function getSyncPayload({ callerUser, requestedCompanyId, ifNoneMatch }: SyncRequest): SyncAnswer {
   if (!callerUser) throw refusal('Authentication required.', 'UNAUTHORIZED', 401)
-  const company = requireOpenCompany(companyAskedFor(callerUser, requestedCompanyId))
+  const company = requireOpenCompany(requestedCompany(callerUser, requestedCompanyId))
   const caller = requireActiveCaller(callerUser.id)
   const users = usersOf(company.id)
 
@@ -83,17 +83,17 @@ export function getSyncPayload({ callerUser, requestedCompanyId, ifNoneMatch }: 
     company,
     currentUser: { ...caller, permissions: callerUser.permissions },
     users,
-    totalUsersCount: countPeople(users),
-    activeUsersCount: countPeople(users.filter(({ status }) => status === 'ACTIVE')),
+    totalUsersCount: countUsers(users),
+    activeUsersCount: countUsers(users.filter(({ status }) => status === 'ACTIVE')),
   }
 }
 
 const refusal = (message: string, code: string, status: number, details?: Record<string, unknown>) =>
   new Refusal(message, { code, status, details })
 
-const countPeople = (users: readonly UserRow[]): number => new Set(users.map(({ id }) => id)).size
+const countUsers = (users: readonly UserRow[]): number => new Set(users.map(({ id }) => id)).size
 
-function companyAskedFor(caller: SessionUser, requested: string | null | undefined): string {
+function requestedCompany(caller: SessionUser, requested: string | null | undefined): string {
   const companyId = requested || caller.company_id
   if (!caller.is_super_admin && (!companyId || companyId !== caller.company_id))
     throw refusal(
@@ -127,8 +127,8 @@ function requireOpenCompany(id: string): CompanyRecord {
 const ROLE = 'role.id AS role_id, role.name AS role_name, role.code AS role_code'
 const ROLES = `LEFT JOIN user_roles held ON held.user_id = users.id LEFT JOIN roles role ON role.id = held.role_id`
 
-function requireActiveCaller(id: string): Person {
-  const caller = fileOfUser(id).get<Person>(
+function requireActiveCaller(id: string): CompanyUser {
+  const caller = fileOfUser(id).get<CompanyUser>(
     `SELECT users.id, users.name, users.username, users.email, users.phone, users.status, ${ROLE}, users.updated_at
      FROM users ${ROLES} WHERE users.id = ? LIMIT 1`,
     id,

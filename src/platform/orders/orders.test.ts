@@ -18,7 +18,7 @@ import { getCommandStatus, listCompanyCommands, queuePasswordResetCommand } from
 import { getPendingCommandsForDevice } from './delivery.ts'
 import { commandKeys } from './keys.ts'
 import { getSyncPayload, type SyncPayload } from './metadata.ts'
-import { signOrder, verifyOrder } from './signing.ts'
+import { signCommand, verifyCommand } from './signing.ts'
 import { signWipeCommand, verifyWipeCommand } from './wipes.ts'
 
 describe('a signed command', () => {
@@ -29,10 +29,10 @@ describe('a signed command', () => {
       canonicalJson({ beta: null, nested: { b: true, a: [] }, alpha: claims.alpha, Zeta: 1 }),
       '{"Zeta":1,"alpha":"نص \\"أ\\"\\\\\\n\\u0001","beta":null,"nested":{"a":[],"b":true}}',
     )
-    const order = signOrder(claims, commandKeys.signingKey())
+    const order = signCommand(claims, commandKeys.signingKey())
     const [payload = '', signature = ''] = order.split('.')
     const errorOf = (text: unknown) => {
-      const verified = verifyOrder(text, commandKeys.publicKey())
+      const verified = verifyCommand(text, commandKeys.publicKey())
       return verified.valid ? undefined : verified.error
     }
     assert.equal(errorOf(order), undefined)
@@ -59,7 +59,7 @@ describe('a signed command', () => {
     assert.notEqual(one.token, two.token)
     assert.equal(verifyWipeCommand(two.token)?.companyId, COMPANY)
     const reset = { ...one.payload, action: 'RESET_COMPANY_USER_PASSWORD' }
-    assert.equal(verifyWipeCommand(signOrder(reset, commandKeys.signingKey())), undefined)
+    assert.equal(verifyWipeCommand(signCommand(reset, commandKeys.signingKey())), undefined)
   })
 })
 

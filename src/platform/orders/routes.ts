@@ -6,12 +6,12 @@ import { requireAuth, requireCompanyAdmin } from '../../http/guards.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { row } from '../../http/routes.ts'
 import { confirmLocalDeletion, deletionNoticeFor } from './deletions.ts'
-import { acknowledgeCommandExecution, getPendingCommandsForDevice, noteContact } from './delivery.ts'
+import { acknowledgeCommandExecution, getPendingCommandsForDevice, recordContact } from './delivery.ts'
 import { workstationKeys } from './keys.ts'
 import { getSyncPayload } from './metadata.ts'
 
 /** The path with and without the version number that workstations may put before it. */
-const numbered = (path: string): string[] => [path, `v1/${path}`]
+const withVersion = (path: string): string[] => [path, `v1/${path}`]
 
 /**
  * The central server's routes for workstations. Commands are signed, so workstations fetch them without a
@@ -20,17 +20,17 @@ const numbered = (path: string): string[] => [path, `v1/${path}`]
 export const orderRows = [
   row(
     'GET',
-    numbered('license/commands/pending'),
+    withVersion('license/commands/pending'),
     [],
     endpoint(getPendingCommands, { message: 'تم جلب الأوامر المعلقة بنجاح.' }),
   ),
   row(
     'POST',
-    numbered('license/commands/ack'),
+    withVersion('license/commands/ack'),
     [],
     endpoint(({ body }) => acknowledgeCommandExecution(body), { message: ({ message }) => message }),
   ),
-  row('GET', numbered('license/commands/keys'), requireCompanyAdmin, endpoint(getKeys)),
+  row('GET', withVersion('license/commands/keys'), requireCompanyAdmin, endpoint(getKeys)),
   row(
     'POST',
     'license/confirm-local-deletion',
@@ -52,7 +52,7 @@ function getPendingCommands({ query, req, ipAddress }: Ctx) {
   if (!companyId) throw new Refusal('معرف الشركة مطلوب.')
   const deviceFingerprint = textOf(query.deviceFingerprint)
   const proof = req.headers['x-workstation-proof']
-  noteContact({
+  recordContact({
     companyId,
     deviceFingerprint,
     deviceName: textOf(query.deviceName),

@@ -33,14 +33,17 @@ type Purpose = Pick<PasswordResetClaims, 'keyDerivationSalt' | 'companyId' | 'ta
 
 const LABEL = 'COMPANY_USER_RESET_ORDER:'
 
-function keyOf(secret: string, { keyDerivationSalt, companyId, targetUserId, commandId }: Purpose): Buffer {
+function deriveKey(
+  secret: string,
+  { keyDerivationSalt, companyId, targetUserId, commandId }: Purpose,
+): Buffer {
   const info = `${LABEL}${companyId}:${targetUserId}:${commandId}`
   return Buffer.from(hkdfSync('sha256', secret, Buffer.from(keyDerivationSalt, 'hex'), info, 32))
 }
 
 /** Encrypts a password for its command. Only the holder of the company's secret can read it. */
 export function sealPassword(password: string, secret: string, purpose: Purpose): string {
-  const { iv, authTag, ciphertext } = seal(Buffer.from(password), keyOf(secret, purpose))
+  const { iv, authTag, ciphertext } = seal(Buffer.from(password), deriveKey(secret, purpose))
   const payload: EncryptedPayload = {
     iv: iv.toString('hex'),
     authTag: authTag.toString('hex'),
@@ -53,5 +56,5 @@ export function openPassword(payload: string | EncryptedPayload, secret: string,
   const parts: EncryptedPayload = typeof payload === 'string' ? JSON.parse(payload) : payload
   const bytes = (part: keyof EncryptedPayload) => Buffer.from(parts[part], 'hex')
   const sealed = { iv: bytes('iv'), authTag: bytes('authTag'), ciphertext: bytes('ciphertext') }
-  return unseal(sealed, keyOf(secret, purpose)).toString()
+  return unseal(sealed, deriveKey(secret, purpose)).toString()
 }

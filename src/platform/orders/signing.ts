@@ -8,13 +8,13 @@ export type Verified = { valid: true; claims: Claims } | { valid: false; error: 
 const SIGNATURE_BYTES = 64
 
 /** Returns the Base64 of the claims, a dot, and the Base64 of the signature over them. */
-export function signOrder(claims: object, privateKey: KeyObject): string {
+export function signCommand(claims: object, privateKey: KeyObject): string {
   const text = Buffer.from(canonicalJson(claims))
   return `${text.toString('base64')}.${sign(null, text, privateKey).toString('base64')}`
 }
 
 /** Returns the claims if the signature belongs to this key, or else the reason why it does not. */
-export function verifyOrder(order: unknown, publicKey: KeyObject): Verified {
+export function verifyCommand(order: unknown, publicKey: KeyObject): Verified {
   if (typeof order !== 'string' || !order.includes('.')) return refused('Malformed order')
   const [payload = '', signature = ''] = order.split('.')
   const claims = claimsOf(payload)
@@ -50,7 +50,7 @@ export function proofOf(secret: string, ...facts: string[]): string {
   return createHmac('sha256', secret).update(JSON.stringify(facts)).digest('hex')
 }
 
-export function isProof(given: unknown, secret: string, ...facts: string[]): boolean {
+export function isValidProof(given: unknown, secret: string, ...facts: string[]): boolean {
   const [right, sent] = [proofOf(secret, ...facts), String(given ?? '')].map((text) => Buffer.from(text))
   return right?.length === sent?.length && timingSafeEqual(right as Buffer, sent as Buffer)
 }

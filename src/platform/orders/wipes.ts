@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { nowUtc } from '../../../core/dates.ts'
 import type { WipeOrder } from '../../../core/orders/orders.ts'
 import { commandKeys } from './keys.ts'
-import { signOrder, verifyOrder } from './signing.ts'
+import { signCommand, verifyCommand } from './signing.ts'
 
 export interface SignedWipe {
   payload: WipeOrder
@@ -40,14 +40,14 @@ export function signWipeCommand(wipe: WipeRequest): SignedWipe {
     tombstoneId: wipe.tombstoneId || '',
     wipeLocalData: wipe.wipeLocalData !== false,
   }
-  const token = signOrder(payload, commandKeys.signingKey())
+  const token = signCommand(payload, commandKeys.signingKey())
   const [, signature = ''] = token.split('.')
   return { payload, signature, algorithm: 'Ed25519', signedToken: token, token }
 }
 
 /** Returns the content of a wipe command if this server has signed it. */
 export function verifyWipeCommand(token: unknown): WipeOrder | undefined {
-  const order = verifyOrder(token, commandKeys.publicKey())
+  const order = verifyCommand(token, commandKeys.publicKey())
   if (!order.valid) {
     console.warn('[RemoteCommands] Wipe command refused:', order.error)
     return undefined

@@ -12,15 +12,20 @@ export interface CompanyWorkstation {
 }
 
 /** Workstations ask every few seconds, but their contact is stored only once in this time. */
-const NOTED_EVERY = '-1 minute'
+const CONTACT_INTERVAL = '-1 minute'
 
-export function touch(companyId: string, fingerprint: string, address: string, name: string | null): void {
+export function updateLastContact(
+  companyId: string,
+  fingerprint: string,
+  address: string,
+  name: string | null,
+): void {
   const isFresh = centralDb.get(
     `SELECT 1 FROM company_workstations
      WHERE company_id = ? AND device_fingerprint = ? AND last_contact_at > datetime('now', ?)`,
     companyId,
     fingerprint,
-    NOTED_EVERY,
+    CONTACT_INTERVAL,
   )
   if (isFresh) return
   // Selecting from `companies` adds nothing if the company does not exist.
@@ -55,7 +60,7 @@ export function onlineWorkstation(companyId: string): CompanyWorkstation | undef
 }
 
 /** Whether the workstation is known, but only to other companies. */
-export function isOfOthers(companyId: string, fingerprint: string): boolean {
+export function belongsToOtherCompany(companyId: string, fingerprint: string): boolean {
   const owners = centralDb.all<{ company_id: string }>(
     'SELECT company_id FROM company_workstations WHERE device_fingerprint = ?',
     fingerprint,

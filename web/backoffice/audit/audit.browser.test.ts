@@ -20,7 +20,7 @@ const rows = (page: Page) => page.locator('.audit-table tbody tr')
 const dialog = (page: Page) => page.locator('.modal-content')
 
 /** Breaks markup and scripts in which it is not escaped. */
-const AWKWARD = `O'Neil "<b onclick='x'>`
+const SPECIAL_NAME = `O'Neil "<b onclick='x'>`
 
 before(() => {
   centralDb.run('DELETE FROM superadmin_audit_logs')
@@ -37,7 +37,7 @@ before(() => {
     entityType: 'Company',
     entityId: COMPANY,
     companyId: COMPANY,
-    userName: AWKWARD,
+    userName: SPECIAL_NAME,
     oldValues: { status: 'ACTIVE', password_hash: 'secret-old' },
     newValues: { status: 'SUSPENDED', password_hash: 'secret-new' },
   })

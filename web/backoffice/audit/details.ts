@@ -1,4 +1,4 @@
-import type { ActDetails } from '../../../src/backoffice/audit/log.ts'
+import type { AuditLogDetails } from '../../../src/backoffice/audit/log.ts'
 import { badge } from '../../frame/lists/wording.ts'
 import {
   type Answer,
@@ -29,8 +29,8 @@ export async function openAuditDetailsModal(id: string): Promise<void> {
   if (log) void openModal(details(log), 'modal-lg')
 }
 
-async function loadDetails(id: string): Promise<Answer<ActDetails>> {
-  const answer = await saApi<ActDetails>('GET', `audit-logs/${encodeURIComponent(id)}`, undefined, {
+async function loadDetails(id: string): Promise<Answer<AuditLogDetails>> {
+  const answer = await saApi<AuditLogDetails>('GET', `audit-logs/${encodeURIComponent(id)}`, undefined, {
     fallback: 'تعذر تحميل بيانات السجل.',
   })
   return answer.ok || answer.status < 400
@@ -38,7 +38,7 @@ async function loadDetails(id: string): Promise<Answer<ActDetails>> {
     : { ...answer, message: 'تعذر جلب تفاصيل سجل التدقيق من الخادم.' }
 }
 
-function details(log: ActDetails): Html {
+function details(log: AuditLogDetails): Html {
   const zone = log.actor_timezone
   const note = [`معرف العملية: ${log.id}`, formatDate(log.created_at), zone && `نطاق المنفذ: ${zone}`]
   return html`${modalHeader({ title: log.action_label, sign: 'history', note: note.filter(Boolean).join(' \u200f• ') })}
@@ -57,7 +57,7 @@ function details(log: ActDetails): Html {
 const known = (label: string, value: string | null | undefined): Html =>
   html`${value && html`<small class="cell-note">${label} <bdi>${value}</bdi></small>`}`
 
-const facts = (log: ActDetails): Html => html`<dl class="facts audit-facts">
+const facts = (log: AuditLogDetails): Html => html`<dl class="facts audit-facts">
   ${fact(
     'المستخدم المنفذ:',
     html`<strong>${log.user_name || 'النظام'}</strong>${known('الدور:', log.user_role)}${known('ID:', log.user_id)}`,
@@ -71,7 +71,7 @@ const facts = (log: ActDetails): Html => html`<dl class="facts audit-facts">
   ${fact('الوقت القياسي ونطاق المنفذ:', html`<bdi dir="ltr">${log.created_at}</bdi>${known('نطاق المنفذ:', log.actor_timezone)}`)}
 </dl>`
 
-type Changes = ActDetails['breakdown']
+type Changes = AuditLogDetails['breakdown']
 
 function changes(breakdown: Changes): Html {
   if (breakdown.length === 0)

@@ -13,11 +13,11 @@ export function daysIn(dateRange: string): { startDate?: string; endDate?: strin
   return { startDate: start.toISOString(), ...(daysBack === 0 && { endDate: end.toISOString() }) }
 }
 
-const MOST_BUTTONS = 5
+const MAX_PAGE_BUTTONS = 5
 
 /** The pages around the open one, each of which gets a button. */
 export function pagesAround(page: number, totalPages: number): number[] {
-  const last = Math.min(totalPages, Math.max(1, page - 2) + MOST_BUTTONS - 1)
-  const first = Math.max(1, last - MOST_BUTTONS + 1)
+  const last = Math.min(totalPages, Math.max(1, page - 2) + MAX_PAGE_BUTTONS - 1)
+  const first = Math.max(1, last - MAX_PAGE_BUTTONS + 1)
   return Array.from({ length: last - first + 1 }, (_, i) => first + i)
 }

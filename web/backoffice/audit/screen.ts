@@ -1,7 +1,7 @@
 /** The audit log of the back office. */
 import { translateAction, translateModule } from '../../../core/audit/vocabulary.ts'
 import { arabicNumber } from '../../../core/audit/wording.ts'
-import type { ActPage } from '../../../src/backoffice/audit/log.ts'
+import type { AuditLogPage } from '../../../src/backoffice/audit/log.ts'
 import { getDeviceTimezone } from '../../engines/time.ts'
 import {
   type ActEvent,
@@ -33,7 +33,7 @@ import { logPart } from './table.ts'
 export async function renderAudit(view: HTMLElement): Promise<void> {
   const isLatest = latest(view)
   const [log, companies] = await Promise.all([
-    saApi<ActPage>('GET', `audit-logs?${auditQuery()}`),
+    saApi<AuditLogPage>('GET', `audit-logs?${auditQuery()}`),
     _saAuditState.companies.length === 0 ? loadAll<{ id: string; name: string }>('companies') : undefined,
   ])
   if (!isLatest()) return
@@ -95,7 +95,7 @@ const screen = (): Html => html`<div class="screen">
   </section>
 </div>`
 
-function figures({ stats: { totalLogs, superAdminLogs, authLogs, failedLogs } }: ActPage): Html {
+function figures({ stats: { totalLogs, superAdminLogs, authLogs, failedLogs } }: AuditLogPage): Html {
   return figureCards([
     {
       label: 'إجمالي العمليات المسجلة',
@@ -125,7 +125,7 @@ function figures({ stats: { totalLogs, superAdminLogs, authLogs, failedLogs } }:
 }
 
 /** The only tab. It leads back to the first page. */
-const tab = ({ stats }: ActPage): Html =>
+const tab = ({ stats }: AuditLogPage): Html =>
   html`<button type="button" class="btn btn-sm btn-primary" ${act('click', changeAuditPage, 1)}>${icon('document')}سجل تدقيق المنصة المركزي والعمليات الإدارية (${String(stats.totalLogs)})</button>`
 
 const DATES = [
@@ -139,7 +139,7 @@ const OUTCOMES = [
   { id: 'FAILED', name: 'مرفوض / فاشل' },
 ]
 
-const menus = ({ availableModules, availableActions }: ActPage): Html => html`
+const menus = ({ availableModules, availableActions }: AuditLogPage): Html => html`
   ${menu('companyId', 'الشركة', 'كافة المنشآت والشركات (الكل)', [
     { id: 'unassigned', name: 'حسابات المنصة المركزية' },
     ..._saAuditState.companies,

@@ -1,5 +1,5 @@
 import { arabicNumber } from '../../../core/audit/wording.ts'
-import type { Act, ActPage } from '../../../src/backoffice/audit/log.ts'
+import type { AuditLogEntry, AuditLogPage } from '../../../src/backoffice/audit/log.ts'
 import { badge } from '../../frame/lists/wording.ts'
 import { type ActEvent, act, type Html, html, icon, selectOptions, statusCard } from '../../kit/index.ts'
 import { formatDate, pageSteps } from '../frame/index.ts'
@@ -14,11 +14,11 @@ interface Steps {
 }
 
 /** The entries of one page, with the buttons for the other pages. */
-export const logPart = ({ logs, pagination }: ActPage, steps: Steps): Html => html`
-  ${logs.length > 0 ? table(logs) : nothing(steps)}
+export const logPart = ({ logs, pagination }: AuditLogPage, steps: Steps): Html => html`
+  ${logs.length > 0 ? table(logs) : emptyCard(steps)}
   <footer class="list-pages">${counter(pagination)}${pagination.totalPages > 1 && pager(pagination, steps)}</footer>`
 
-const nothing = ({ clearFilters }: Steps): Html =>
+const emptyCard = ({ clearFilters }: Steps): Html =>
   isFiltered()
     ? statusCard({
         state: 'empty',
@@ -44,12 +44,14 @@ const HEADINGS = [
   'عنوان IP',
 ]
 
-const table = (logs: readonly Act[]): Html => html`<div class="table-wrap"><table class="table audit-table">
+const table = (
+  logs: readonly AuditLogEntry[],
+): Html => html`<div class="table-wrap"><table class="table audit-table">
   <thead><tr>${HEADINGS.map((heading) => html`<th scope="col">${heading}</th>`)}<th scope="col" class="table-actions">التفاصيل</th></tr></thead>
   <tbody>${logs.map(row)}</tbody>
 </table></div>`
 
-function row(log: Act): Html {
+function row(log: AuditLogEntry): Html {
   const { id, created_at, actor_timezone, user_name, outcome } = log
   return html`<tr>
     <td><span title="${created_at} (UTC)">${formatDate(created_at)}</span>${
@@ -77,7 +79,7 @@ const ACTORS: Readonly<Record<string, string>> = {
 
 const actorName = (name: string | null): string => ACTORS[name ?? ''] ?? (name || 'النظام')
 
-type Pages = ActPage['pagination']
+type Pages = AuditLogPage['pagination']
 
 function counter({ total, page, limit }: Pages): Html {
   const from = total === 0 ? 0 : (page - 1) * limit + 1

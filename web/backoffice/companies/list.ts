@@ -20,7 +20,7 @@ import { handleReactivateCompany, openSuspendCompanyModal } from './status.ts'
 type Page = ReturnType<typeof listCompanies>
 type Company = Page['companies'][number]
 
-const NONE: Page = { companies: [], pagination: { total: 0, page: 1, limit: 1, totalPages: 0 } }
+const EMPTY_PAGE: Page = { companies: [], pagination: { total: 0, page: 1, limit: 1, totalPages: 0 } }
 
 export async function renderCompanies(view: HTMLElement): Promise<void> {
   const isLatest = latest(view)
@@ -31,11 +31,11 @@ export async function renderCompanies(view: HTMLElement): Promise<void> {
   if (!answer.ok && answer.status !== 403)
     return render(view, failureCard(answer, act('click', refreshScreen), 'خطأ في تحميل بيانات الشركات'))
 
-  const { companies, pagination } = answer.ok ? answer.data : NONE
+  const { companies, pagination } = answer.ok ? answer.data : EMPTY_PAGE
   if (stepBack(companiesState, pagination)) return renderCompanies(view)
   renderParts(view, screen, {
     total: html`(${pagination.total})`,
-    list: html`${companies.length > 0 ? table(companies) : nobody()}${pages(companies.length, pagination)}`,
+    list: html`${companies.length > 0 ? table(companies) : emptyCard()}${pages(companies.length, pagination)}`,
   })
 }
 
@@ -64,7 +64,7 @@ const search = searchBox({
 const addButton = (look: string): Html =>
   html`<button type="button" class="btn ${look}" ${act('click', openCreateCompanyModal)}>${icon('plus')}إضافة شركة جديدة</button>`
 
-const nobody = (): Html =>
+const emptyCard = (): Html =>
   companiesState.search
     ? statusCard({ state: 'empty', title: 'لا توجد شركات مطابقة', text: 'جرب البحث باسم آخر.' })
     : statusCard({

@@ -6,10 +6,17 @@ import type { SignedInAdministrator } from '../../../src/backoffice/session/sign
 import { dropSignIn } from '../../kit/index.ts'
 import { showAdminLoginScreen, showAuthError, showAuthLoader } from './layers.ts'
 import { getSaHeaders } from './requests.ts'
-import { adminToken, clearClientSession, keepToken, SA_AUTH_STATE, saSession, whereKept } from './session.ts'
+import {
+  adminToken,
+  clearClientSession,
+  SA_AUTH_STATE,
+  saSession,
+  storeToken,
+  tryStorage,
+} from './session.ts'
 import { showAdminDashboard } from './shell.ts'
 
-const LIMIT_MS = 8000
+const TIMEOUT_MS = 8000
 
 /**
  * The result of a check: an administrator, a message for the sign-in, or an error that says nothing about the
@@ -33,17 +40,17 @@ export function initSuperAdmin(force = false): Promise<void> {
   running = check
   saSession.currentSaAuthState = SA_AUTH_STATE.CHECKING
   showAuthLoader()
-  check.done = judge(check.abort).then((verdict) => {
+  check.done = checkSession(check.abort).then((verdict) => {
     if (running !== check) return
     running = null
-    follow(verdict)
+    showVerdict(verdict)
   })
   return check.done
 }
 
 export const retryAdminAuth = (): Promise<void> => initSuperAdmin(true)
 
-function follow(verdict: Verdict): void {
+function showVerdict(verdict: Verdict): void {
   if ('failure' in verdict) {
     saSession.currentSaAuthState = SA_AUTH_STATE.ERROR
     showAuthError(verdict.failure)
@@ -52,18 +59,18 @@ function follow(verdict: Verdict): void {
     clearClientSession()
     showAdminLoginScreen(verdict.refusal)
   } else {
-    whereKept(() => keepToken(verdict.token))
+    tryStorage(() => storeToken(verdict.token))
     showAdminDashboard(verdict.user)
   }
 }
 
-async function judge(abort: AbortController): Promise<Verdict> {
-  const limit = setTimeout(() => abort.abort('late'), LIMIT_MS)
+async function checkSession(abort: AbortController): Promise<Verdict> {
+  const limit = setTimeout(() => abort.abort('late'), TIMEOUT_MS)
   try {
-    whereKept(dropSignIn)
-    takeHandedToken()
+    tryStorage(dropSignIn)
+    takeTokenFromAddress()
     const token = adminToken()
-    return token ? await ask(token, abort.signal) : { refusal: '' }
+    return token ? await fetchAdministrator(token, abort.signal) : { refusal: '' }
   } catch (error) {
     if (abort.signal.reason === 'late')
       return { failure: 'انتهت مهلة التحقق من الجلسة بسبب بطء الاتصال بالخادم.' }
@@ -75,15 +82,15 @@ async function judge(abort: AbortController): Promise<Verdict> {
 }
 
 /** Takes the token that another page has handed over in the address, and removes it from there. */
-function takeHandedToken(): void {
+function takeTokenFromAddress(): void {
   const query = new URLSearchParams(location.search)
   const token = query.get('token') || query.get('auth_token')
   if (!token) return
   history.replaceState(history.state, '', location.pathname + (location.hash || '#/overview'))
-  keepToken(token)
+  storeToken(token)
 }
 
-async function ask(token: string, signal: AbortSignal): Promise<Verdict> {
+async function fetchAdministrator(token: string, signal: AbortSignal): Promise<Verdict> {
   const answer = await fetch('/api/superadmin/me', { headers: getSaHeaders(), signal })
   if (answer.status === 401) return { refusal: '' }
   if (answer.status === 403) return { refusal: 'غير مصرح لك بالوصول إلى لوحة الإدارة المركزية.' }

@@ -16,7 +16,7 @@ export function renderParts(
     render(place, parts[place.dataset.part ?? ''] ?? html``)
 }
 
-export const pageSteps = (
+export const pageButtons = (
   page: number,
   totalPages: number,
   open: (page: number) => unknown,
@@ -39,7 +39,7 @@ export async function openPage(state: { page: number }, page: number): Promise<v
  * Goes to the last page if the open one no longer exists, for example because its last row was deleted.
  * Returns whether it did.
  */
-export function stepBack(
+export function leaveMissingPage(
   state: { page: number },
   { total, totalPages }: { total: number; totalPages: number },
 ): boolean {

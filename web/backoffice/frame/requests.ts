@@ -36,12 +36,12 @@ export async function saApi<T>(
 }
 
 /** The maximum that the server sends at once. */
-const MOST_ROWS = 500
+const MAX_ROWS = 500
 
 /** Loads all pages of a list, for screens that search and count by themselves. */
 export async function loadAll<T>(list: 'users' | 'companies'): Promise<Answer<T[]>> {
   type Page = Record<typeof list, T[]> & { pagination: { totalPages: number } }
-  const load = (page: number) => saApi<Page>('GET', `${list}?limit=${MOST_ROWS}&page=${page}`)
+  const load = (page: number) => saApi<Page>('GET', `${list}?limit=${MAX_ROWS}&page=${page}`)
   const first = await load(1)
   if (!first.ok) return first
   const others = Array.from({ length: first.data.pagination.totalPages - 1 }, (_, i) => load(i + 2))

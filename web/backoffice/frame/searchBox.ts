@@ -1,6 +1,6 @@
 import { type ActEvent, act, type Html, html, icon } from '../../kit/index.ts'
 
-const PAUSE_MS = 350
+const DEBOUNCE_MS = 350
 
 interface SearchBox {
   id: string
@@ -21,7 +21,7 @@ export function searchBox({ id, placeholder, stored, search }: SearchBox): () =>
   const wait = ({ currentTarget }: ActEvent<'input'>): void => {
     const box = currentTarget as HTMLInputElement
     clearTimeout(pause)
-    pause = setTimeout(() => box.isConnected && search(box.value.trim()), PAUSE_MS)
+    pause = setTimeout(() => box.isConnected && search(box.value.trim()), DEBOUNCE_MS)
   }
   const clear = ({ currentTarget }: ActEvent<'click'>): unknown => {
     clearTimeout(pause)

@@ -26,7 +26,7 @@ export const saSession: ConsoleSession = {
 const TOKEN_KEY = 'qorvelium_admin_session_token'
 
 /** Runs `use` and returns null if the browser denies access to its storage. */
-export function whereKept<T>(use: () => T): T | null {
+export function tryStorage<T>(use: () => T): T | null {
   try {
     return use()
   } catch {
@@ -35,9 +35,9 @@ export function whereKept<T>(use: () => T): T | null {
 }
 
 export const adminToken = (): string | null =>
-  saSession.sessionAdminToken ?? whereKept(() => sessionStorage.getItem(TOKEN_KEY))
+  saSession.sessionAdminToken ?? tryStorage(() => sessionStorage.getItem(TOKEN_KEY))
 
-export function keepToken(token: string): void {
+export function storeToken(token: string): void {
   saSession.sessionAdminToken = token
   sessionStorage.setItem(TOKEN_KEY, token)
 }
@@ -45,21 +45,21 @@ export function keepToken(token: string): void {
 export const isSignedIn = (): boolean =>
   saSession.currentSaAuthState === SA_AUTH_STATE.AUTHENTICATED && saSession.superAdminUser !== null
 
-const forgetters: (() => void)[] = []
+const sessionEndCallbacks: (() => void)[] = []
 
 /**
  * Registers a function that deletes what a screen has loaded, so that the next administrator on this page
  * does not see it.
  */
 export function onSessionEnd(forget: () => void): void {
-  forgetters.push(forget)
+  sessionEndCallbacks.push(forget)
 }
 
 /** Deletes the session in this browser only, not on the server. */
 export function clearClientSession(): void {
   saSession.sessionAdminToken = null
   saSession.superAdminUser = null
-  whereKept(() => sessionStorage.clear())
-  whereKept(dropSignIn)
-  for (const forget of forgetters) forget()
+  tryStorage(() => sessionStorage.clear())
+  tryStorage(dropSignIn)
+  for (const forget of sessionEndCallbacks) forget()
 }

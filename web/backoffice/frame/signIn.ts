@@ -3,10 +3,10 @@ import { callApi, dropSignIn, type Failure, showToast } from '../../kit/index.ts
 import { showAlert } from '../../pages/parts/alert.ts'
 import { byId } from '../../pages/parts/forms.ts'
 import { clientHeaders } from './requests.ts'
-import { keepToken, whereKept } from './session.ts'
+import { storeToken, tryStorage } from './session.ts'
 import { showAdminDashboard } from './shell.ts'
 
-const LIMIT_MS = 15_000
+const TIMEOUT_MS = 15_000
 
 const UNREACHABLE = 'تعذر الاتصال بالخادم، يرجى المحاولة مرة أخرى.'
 const LOCKED =
@@ -19,7 +19,7 @@ export interface Credentials {
 
 /** Returns whether the sign-in has succeeded. */
 export async function handleAdminLogin(credentials: Credentials): Promise<boolean> {
-  const limit = AbortSignal.timeout(LIMIT_MS)
+  const limit = AbortSignal.timeout(TIMEOUT_MS)
   const answer = await callApi<AdministratorSession>(
     'POST',
     'superadmin/login',
@@ -32,8 +32,8 @@ export async function handleAdminLogin(credentials: Credentials): Promise<boolea
     return false
   }
   try {
-    keepToken(answer.data.token)
-    whereKept(dropSignIn)
+    storeToken(answer.data.token)
+    tryStorage(dropSignIn)
     byId<HTMLInputElement>('admin-password').value = ''
     showAdminDashboard(answer.data.user)
   } catch (error) {
@@ -46,13 +46,13 @@ export async function handleAdminLogin(credentials: Credentials): Promise<boolea
 }
 
 function refusalText({ status, code, message }: Failure): string {
-  const isWordless = code === 'NO_REASON'
+  const hasNoReason = code === 'NO_REASON'
   if (code === 'NO_ANSWER' || code === 'NO_JSON') return UNREACHABLE
   if (status === 403 || code === 'UNAUTHORIZED_ACCOUNT')
     return 'هذا الحساب غير مصرح له بالدخول إلى لوحة الإدارة المركزية.'
-  if (status === 429 || code === 'RATE_LIMIT_EXCEEDED') return isWordless ? LOCKED : message
+  if (status === 429 || code === 'RATE_LIMIT_EXCEEDED') return hasNoReason ? LOCKED : message
   if (status >= 500) return UNREACHABLE
-  return isWordless ? 'بيانات تسجيل الدخول غير صحيحة.' : message
+  return hasNoReason ? 'بيانات تسجيل الدخول غير صحيحة.' : message
 }
 
 export function toggleAdminPasswordVisibility(): void {

@@ -2,13 +2,13 @@
 import { callApi, dropSession, showToast } from '../../kit/index.ts'
 import { showAdminLoginScreen } from './layers.ts'
 import { getSaHeaders } from './requests.ts'
-import { clearClientSession, SA_AUTH_STATE, saSession, whereKept } from './session.ts'
+import { clearClientSession, SA_AUTH_STATE, saSession, tryStorage } from './session.ts'
 
 /** Ends the session in the browser at once, even if the server is slow or cannot be reached. */
 export function signOut(): void {
   void callApi('POST', 'superadmin/logout', undefined, undefined, getSaHeaders())
   endSession()
-  whereKept(dropSession)
+  tryStorage(dropSession)
   showAdminLoginScreen()
   history.replaceState(history.state, '', '/super-admin#/')
   showToast('تم تسجيل الخروج من لوحة الإدارة المركزية بنجاح.', 'info')

@@ -2,14 +2,14 @@ import { dropSignIn, erpModules, inlineIcons } from '../../kit/index.ts'
 import { bindClicks, bindForm } from '../../pages/parts/forms.ts'
 import { initSuperAdmin, retryAdminAuth } from './check.ts'
 import { wrapRequests } from './requests.ts'
-import { whereKept } from './session.ts'
+import { tryStorage } from './session.ts'
 import { drawSidebar } from './sidebar.ts'
 import { type Credentials, handleAdminLogin, toggleAdminPasswordVisibility } from './signIn.ts'
 import { forceAdminLoginScreen, handleAuthExpired, signOut } from './signOut.ts'
 
 /** Must be called after all screens have been added to `erpModules`. */
 export function openConsole(): void {
-  whereKept(dropSignIn)
+  tryStorage(dropSignIn)
   wrapRequests(handleAuthExpired)
   drawSidebar()
   bindClicks({

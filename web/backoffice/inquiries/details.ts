@@ -51,7 +51,7 @@ async function openHandling(inquiry: CustomerInquiry): Promise<void> {
     sign: 'mail',
     note: `تاريخ ووقت الاستلام: ${formatDate(created_at)} • \u200e#${id}`,
     size: 'modal-xl',
-    body: html`${sender(inquiry)}${letter(inquiry)}${handling(inquiry)}`,
+    body: html`${sender(inquiry)}${messageSection(inquiry)}${handling(inquiry)}`,
     footerActions: html`${answerButton(inquiry)}<button type="button" class="btn text-danger" ${act('click', deleteOpened, id)}>${icon('delete')}حذف الاستفسار</button>`,
     submit: { label: 'حفظ التعديلات', busy: 'جاري الحفظ...' },
     cancelLabel: 'إغلاق',
@@ -102,7 +102,7 @@ const copyButton = (title: string, text: string, done: string): Html =>
 
 const copy = (text: string, done: string): Promise<void> => copyToClipboard(text, done)
 
-const letter = ({ subject, message }: CustomerInquiry): Html => html`<section>
+const messageSection = ({ subject, message }: CustomerInquiry): Html => html`<section>
   <p class="field-label">موضوع الاستفسار:</p><p><strong>${subject || 'غير متوفر'}</strong></p>
   <p class="field-label">نص رسالة العميل الكاملة:</p>
   <p class="inquiry-message" dir="rtl" tabindex="0">${message || 'لا توجد تفاصيل إضافية في نص الرسالة.'}</p>
@@ -140,12 +140,13 @@ const answerButton = ({ email, subject }: CustomerInquiry): Html =>
 const QUESTION = 'هل أنت متأكد من حذف هذا الاستفسار؟ لا يمكن التراجع عن هذه العملية.'
 const BUSY = 'جاري حذف الاستفسار...'
 
-const erase = (id: string) => saApi('DELETE', pathOf(id), undefined, { fallback: 'فشل حذف الاستفسار.' })
+const sendDeletion = (id: string) =>
+  saApi('DELETE', pathOf(id), undefined, { fallback: 'فشل حذف الاستفسار.' })
 
 /** The dialog stays open, with notes that are not saved yet, until the inquiry is deleted. */
 async function deleteOpened(id: string, { currentTarget }: ActEvent<'click'>): Promise<void> {
   if (!(await askToConfirm(QUESTION))) return
-  const deleted = await submitDialog(currentTarget as HTMLButtonElement, BUSY, () => erase(id))
+  const deleted = await submitDialog(currentTarget as HTMLButtonElement, BUSY, () => sendDeletion(id))
   if (deleted) await showDeleted(deleted.message)
 }
 
@@ -155,7 +156,7 @@ export async function confirmDeleteInquiry(id: string): Promise<void> {
     sign: 'delete',
     text: QUESTION,
     submit: { label: 'حذف الاستفسار', busy: BUSY, danger: true },
-    onSubmit: () => erase(id),
+    onSubmit: () => sendDeletion(id),
   })
   if (deleted) await showDeleted(deleted.message)
 }

@@ -150,7 +150,7 @@ function filters(stats: Partial<InquiryStats>): Html {
 
 function listPart({ inquiries, pagination }: InquiryList): Html {
   const { total, page, totalPages } = pagination
-  return html`${inquiries.length > 0 ? table(inquiries) : nothing()}${
+  return html`${inquiries.length > 0 ? table(inquiries) : emptyCard()}${
     total > 0 &&
     html`<footer class="list-pages">
       <p class="text-soft">عرض <strong>${inquiries.length}</strong> من أصل <strong>${total}</strong> استفسار (الصفحة <strong>${page}</strong> من <strong>${totalPages}</strong>)</p>
@@ -159,7 +159,7 @@ function listPart({ inquiries, pagination }: InquiryList): Html {
   }`
 }
 
-const nothing = (): Html =>
+const emptyCard = (): Html =>
   isFiltered()
     ? statusCard({
         state: 'empty',

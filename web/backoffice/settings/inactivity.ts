@@ -5,8 +5,8 @@ import { _saSettingsState } from './state.ts'
 
 const CHECK_MS = 15_000
 const MINUTE_MS = 60_000
-const USUAL_MINUTES = 30
-const SIGNS_OF_LIFE = ['mousemove', 'keydown', 'click', 'touchstart', 'scroll']
+const DEFAULT_MINUTES = 30
+const ACTIVITY_EVENTS = ['mousemove', 'keydown', 'click', 'touchstart', 'scroll']
 
 let lastActivity = Date.now()
 let inactivityTimer: ReturnType<typeof setInterval> | undefined
@@ -20,7 +20,7 @@ export function initClientInactivityTracker(): void {
   noteActivity()
   // Adding the same listener again has no effect. `capture` is needed because scroll events of inner elements
   // do not bubble.
-  for (const type of SIGNS_OF_LIFE) addEventListener(type, noteActivity, { passive: true, capture: true })
+  for (const type of ACTIVITY_EVENTS) addEventListener(type, noteActivity, { passive: true, capture: true })
   clearInterval(inactivityTimer)
   inactivityTimer = setInterval(signOutWhenIdle, CHECK_MS)
 }
@@ -28,7 +28,7 @@ export function initClientInactivityTracker(): void {
 function signOutWhenIdle(): void {
   const security = _saSettingsState.data?.security
   if (!saSession.superAdminUser || !security?.inactivity_logout_enabled) return
-  const limit = (security.inactivity_timeout_minutes || USUAL_MINUTES) * MINUTE_MS
+  const limit = (security.inactivity_timeout_minutes || DEFAULT_MINUTES) * MINUTE_MS
   if (Date.now() - lastActivity < limit) return
   clearInterval(inactivityTimer)
   showToast('تم تسجيل الخروج تلقائياً بسبب عدم النشاط للحفاظ على أمان حسابك.', 'warning')

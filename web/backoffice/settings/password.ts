@@ -40,7 +40,7 @@ export const passwordCard = (): Html => html`<section class="card">
         id: 'newPassword',
         label: 'كلمة المرور الجديدة:',
         placeholder: PLACEHOLDER,
-        more: act('input', measure),
+        more: act('input', updateStrength),
       })}
       ${strengthMeter(METER, checkPasswordStrength(''))}
     </div>
@@ -55,11 +55,11 @@ export const passwordCard = (): Html => html`<section class="card">
   </form>
 </section>`
 
-const measure = ({ target }: ActEvent<'input'>): void =>
+const updateStrength = ({ target }: ActEvent<'input'>): void =>
   showStrength(METER, checkPasswordStrength((target as HTMLInputElement).value))
 
 /** Time to read the message before the sign-in appears. */
-const FAREWELL_MS = 1600
+const MESSAGE_MS = 1600
 
 async function handleChangePassword({ currentTarget }: ActEvent<'submit'>): Promise<void> {
   const form = currentTarget as HTMLFormElement
@@ -80,7 +80,7 @@ async function handleChangePassword({ currentTarget }: ActEvent<'submit'>): Prom
   setTimeout(() => {
     clearClientSession()
     showAdminLoginScreen('تم تغيير كلمة المرور بنجاح. يرجى تسجيل الدخول بكلمة المرور الجديدة.')
-  }, FAREWELL_MS)
+  }, MESSAGE_MS)
 }
 
 function showFault(form: HTMLFormElement, fault = ''): void {

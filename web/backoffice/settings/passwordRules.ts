@@ -1,15 +1,15 @@
 import type { Strength } from '../frame/index.ts'
 
-const SHORTEST = 8
-const LONG = 12
+const MIN_LENGTH = 8
+const STRONG_LENGTH = 12
 
 /** For information only: the server decides which passwords it accepts. */
 export function checkPasswordStrength(password: string): Strength {
   if (!password)
     return { percent: 0, label: 'مقياس القوة: 8 خانات كحد أدنى، مزيج من أحرف وأرقام.', tone: 'soft' }
   const merits = [
-    password.length >= SHORTEST,
-    password.length >= LONG,
+    password.length >= MIN_LENGTH,
+    password.length >= STRONG_LENGTH,
     /[A-Z]/.test(password) && /[a-z]/.test(password),
     /\d/.test(password),
     /[^A-Za-z\d]/.test(password),
@@ -36,7 +36,7 @@ export function passwordFault({
   if (!currentPassword || !newPassword || !confirmPassword) return 'يرجى ملء كافة حقول كلمة المرور.'
   const wanted = newPassword.trim()
   if (wanted !== confirmPassword.trim()) return 'كلمة المرور الجديدة وتأكيدها غير متطابقين.'
-  if (wanted.length < SHORTEST) return 'كلمة المرور الجديدة يجب أن تتكون من 8 خانات على الأقل.'
+  if (wanted.length < MIN_LENGTH) return 'كلمة المرور الجديدة يجب أن تتكون من 8 خانات على الأقل.'
   if (wanted === currentPassword.trim())
     return 'كلمة المرور الجديدة يجب أن تكون مختلفة عن كلمة المرور الحالية.'
   return undefined

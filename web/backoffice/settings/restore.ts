@@ -22,11 +22,11 @@ import { _saSettingsState } from './state.ts'
 export const wholeFileNote = (path: string): Html =>
   html`تستبدل الاستعادة الملف بأكمله في المسار <bdi class="path" dir="ltr">${path}</bdi> بالنسخة المختارة، بما في ذلك البيانات المحاسبية للمنشآت والشركات (القيود، الفواتير، المخزون، الإنتاج).`
 
-const WORD = 'استعادة'
+const CONFIRMATION_WORD = 'استعادة'
 /** The id of the element with the password field, which only backups of the first version need. */
-const PASSWORD = 'sa-restore-password'
+const PASSWORD_FIELD = 'sa-restore-password'
 /** The time that the server needs to open the restored database. */
-const REOPENING_MS = 1000
+const REOPEN_DELAY_MS = 1000
 
 interface Fields {
   source: 'existing' | 'upload'
@@ -57,16 +57,16 @@ export async function openRestoreBackupModal(): Promise<void> {
     note: 'إعادة المنصة المركزية إلى حالة سابقة موثوقة مع حماية سلامة البيانات',
     size: 'modal-md',
     body: html`${warning(system.db_path)}${sources(backups)}
-      <div id="${PASSWORD}" hidden>${passwordField({
+      <div id="${PASSWORD_FIELD}" hidden>${passwordField({
         id: 'password',
         label: 'كلمة مرور النسخة الاحتياطية:',
         placeholder: '',
       })}</div>
       ${inputField({
         id: 'confirmation',
-        label: `لتأكيد العملية، يرجى كتابة كلمة "${WORD}" أدناه:`,
+        label: `لتأكيد العملية، يرجى كتابة كلمة "${CONFIRMATION_WORD}" أدناه:`,
         required: true,
-        more: html`placeholder="اكتب: ${WORD}" autocomplete="off"`,
+        more: html`placeholder="اكتب: ${CONFIRMATION_WORD}" autocomplete="off"`,
       })}`,
     submit: {
       label: 'تأكيد وبدء الاستعادة',
@@ -74,13 +74,13 @@ export async function openRestoreBackupModal(): Promise<void> {
       danger: true,
     },
     onSubmit: (fields) =>
-      fields.confirmation.trim() === WORD
+      fields.confirmation.trim() === CONFIRMATION_WORD
         ? restore(fields)
-        : refused(`يرجى كتابة كلمة "${WORD}" بدقة لتأكيد العملية.`),
+        : refused(`يرجى كتابة كلمة "${CONFIRMATION_WORD}" بدقة لتأكيد العملية.`),
   })
   if (!restored) return
   showToast(restored.message || 'تمت استعادة قاعدة بيانات المنصة بنجاح.', 'success')
-  setTimeout(refreshScreen, REOPENING_MS)
+  setTimeout(refreshScreen, REOPEN_DELAY_MS)
 }
 
 const warning = (path: string): Html =>
@@ -122,7 +122,7 @@ const choice = (backups: readonly KeptBackup[]): Html =>
   })}</div>`
 
 /** The server accepts requests of ten megabytes, of which Base64 takes a quarter. */
-const MOST_BYTES = 7_864_000
+const MAX_UPLOAD_BYTES = 7_864_000
 
 async function restore({ source, filename, password }: Fields): Promise<Answer<unknown>> {
   if (source === 'existing')
@@ -132,7 +132,7 @@ async function restore({ source, filename, password }: Fields): Promise<Answer<u
   if (!file) return refused('يرجى اختيار ملف النسخة الاحتياطية المراد رفعه.')
   if (!/\.(qvlt|bak)$/.test(file.name))
     return refused('صيغة الملف غير مدعومة. يجب أن ينتهي بـ .qvlt أو .bak.')
-  if (file.size > MOST_BYTES)
+  if (file.size > MAX_UPLOAD_BYTES)
     return refused(
       'حجم الملف أكبر مما يستقبله الخادم دفعة واحدة. انسخه إلى مجلد النسخ الاحتياطية على الخادم، ثم افتح هذه النافذة من جديد واختره من قائمة النسخ.',
     )
@@ -146,7 +146,7 @@ async function send(backup: object): Promise<Answer<unknown>> {
   const answer = await saApi('POST', 'settings/restore', backup, {
     fallback: 'فشلت عملية استعادة النسخة الاحتياطية.',
   })
-  const field = document.getElementById(PASSWORD)
+  const field = document.getElementById(PASSWORD_FIELD)
   if (field && !answer.ok && answer.code === 'PASSWORD_REQUIRED') field.hidden = false
   return answer
 }

@@ -7,11 +7,11 @@ import { hideAlert, showAlert } from '../parts/alert.ts'
 import { bindClicks, byId } from '../parts/forms.ts'
 import {
   bindHostField,
-  networkOf,
+  completeNetworkConfig,
   OWN_SERVER,
-  ownServerAfter,
+  ownServerConfig,
+  saveAndRestart,
   testHost,
-  workWith,
 } from '../parts/workstation.ts'
 
 /** Without a pause, a quick failure would look like the previous one. */
@@ -30,7 +30,7 @@ async function init(): Promise<void> {
   const known = await bridge()
     ?.getNetworkConfig?.()
     .catch(() => undefined)
-  currentConfig = networkOf(known?.config ?? currentConfig)
+  currentConfig = completeNetworkConfig(known?.config ?? currentConfig)
   const { serverUrl, serverHost, serverPort } = currentConfig
   byId('lblServerUrl').textContent = serverUrl
   byId<HTMLInputElement>('txtHost').value = serverHost
@@ -59,7 +59,7 @@ function toggleConfigForm(): void {
 async function saveAndConnect(): Promise<void> {
   const host = hostField.read()
   if (!host) return
-  const answer = await submitWithButton(byId('btnSave'), 'جارٍ الحفظ...', () => workWith(host))
+  const answer = await submitWithButton(byId('btnSave'), 'جارٍ الحفظ...', () => saveAndRestart(host))
   if (answer?.ok === false) showAlert(answer.message)
 }
 
@@ -68,7 +68,7 @@ async function switchToStandalone(): Promise<void> {
     title: 'التبديل إلى الوضع المحلي المستقل',
     text: 'هل أنت متأكد من رغبتك في تحويل هذا الجهاز إلى خادم مستقل؟ سيتم تشغيل قاعدة بيانات محلية مستقلة. إن كانت على هذا الجهاز بيانات منشأة من قبل، فستعود كما كانت.',
     submit: { label: 'تحويل الجهاز', busy: 'جارٍ الحفظ...' },
-    onSubmit: () => workWith(ownServerAfter(currentConfig)),
+    onSubmit: () => saveAndRestart(ownServerConfig(currentConfig)),
   })
 }
 

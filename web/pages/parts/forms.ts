@@ -37,14 +37,14 @@ export function bindForm<Fields extends FieldValues<Fields>>(
     event.preventDefault()
     hideAlert()
     if (checkFields(form))
-      submitWithButton(button, busy, () => send(typed<Fields>(form))).catch(reportFailure)
+      submitWithButton(button, busy, () => send(readValues<Fields>(form))).catch(reportFailure)
     else if (missing && [...form.querySelectorAll<HTMLInputElement>('input, textarea')].some(isMissing))
       showAlert(missing, 'warning')
   })
 }
 
 /** The values of the fields. Texts are trimmed; passwords are taken as typed. */
-export function typed<Fields extends FieldValues<Fields>>(within: Element): Fields {
+export function readValues<Fields extends FieldValues<Fields>>(within: Element): Fields {
   const fields = Object.entries(readFields<Record<string, string | boolean>>(within))
   const trimmed = fields.map(([name, value]) => [
     name,

@@ -12,7 +12,13 @@ import {
   submitWithButton,
 } from '../../kit/index.ts'
 import { bindClicks, byId } from './forms.ts'
-import { bindHostField, networkOf, OWN_SERVER, ownServerAfter, workWith } from './workstation.ts'
+import {
+  bindHostField,
+  completeNetworkConfig,
+  OWN_SERVER,
+  ownServerConfig,
+  saveAndRestart,
+} from './workstation.ts'
 
 const firewallRule = (): string =>
   `netsh advfirewall firewall add rule name="VUVIDAZUR AZE LAN Service" dir=in action=allow protocol=TCP localport=${port} profile=private,domain`
@@ -80,7 +86,7 @@ async function loadLanConfig(): Promise<void> {
       callApi<LanStatus>('GET', 'lan/status'),
       desktop?.getAutostartStatus?.().catch(() => undefined),
     ])
-    network = networkOf(known?.config)
+    network = completeNetworkConfig(known?.config)
     if (![hostRole, clientRole, address].some((field) => edited.has(field))) showRole(network)
     if (!edited.has(autostart)) autostart.checked = startup?.openAtLogin ?? autostart.checked
     showHost(status.ok ? status.data : {}, known?.localIps)
@@ -127,7 +133,7 @@ async function saveLanConfiguration(): Promise<void> {
   const button = byId<HTMLButtonElement>('btnSaveLanConfig')
   // The next steps depend on the stored settings.
   await submitWithButton(button, 'جارٍ الحفظ...', () => loading)
-  const server = clientRole.checked ? hostField.read() : ownServerAfter(network)
+  const server = clientRole.checked ? hostField.read() : ownServerConfig(network)
   if (!server) return
   if (clientRole.checked && network.mode === 'server' && company && bridge()?.isDesktop) {
     // The dialog would cover the question.
@@ -136,14 +142,14 @@ async function saveLanConfiguration(): Promise<void> {
       title: 'هذا الجهاز هو الخادم الرئيسي',
       text: `يحفظ هذا الجهاز بيانات منشأة "${company.name}"، وتتصل به أجهزة زملائك. إن أصبح محطة عمل فرعية فلن يستطيع أحد العمل عليها حتى يعود خادماً رئيسياً.`,
       submit: { label: 'تحويل إلى محطة عمل', busy: 'جارٍ الحفظ...' },
-      onSubmit: () => workWith(server),
+      onSubmit: () => saveAndRestart(server),
     })
     if (!answer) dialog.showModal()
     return
   }
   const answer = await submitWithButton(button, 'جارٍ الحفظ...', async () => {
     if (hostRole.checked) await toggleAutostart(autostart.checked)
-    return workWith(server)
+    return saveAndRestart(server)
   })
   if (answer?.ok === false) showToast(answer.message, 'error')
 }

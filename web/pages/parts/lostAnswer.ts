@@ -9,7 +9,7 @@ export interface Credentials {
 }
 
 /** Whether the previous request may have been executed although its answer got lost. */
-let isOpen = false
+let isOutcomeUnknown = false
 
 /**
  * Sends a form that creates or opens a company. If its answer gets lost, the server may have executed it. The
@@ -20,12 +20,13 @@ export async function sendOrSignIn<Session extends StoredSession>(
   send: () => Promise<Answer<Session>>,
   credentials: () => Credentials | Promise<Credentials>,
 ): Promise<Answer<Session | DesktopSession>> {
-  const wasOpen = isOpen
+  const wasOutcomeUnknown = isOutcomeUnknown
   const answer = await send()
-  isOpen = !answer.ok && (wasOpen || isUnclear(answer))
-  if (answer.ok || !wasOpen || isUnclear(answer)) return answer
+  isOutcomeUnknown = !answer.ok && (wasOutcomeUnknown || mayHaveSucceeded(answer))
+  if (answer.ok || !wasOutcomeUnknown || mayHaveSucceeded(answer)) return answer
   const entry = await callApi<DesktopSession>('POST', 'license/desktop-login', await credentials())
   return entry.ok ? entry : answer
 }
 
-const isUnclear = ({ status, code }: Failure): boolean => status === 0 || status >= 500 || code === 'NO_JSON'
+const mayHaveSucceeded = ({ status, code }: Failure): boolean =>
+  status === 0 || status >= 500 || code === 'NO_JSON'

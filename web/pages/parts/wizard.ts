@@ -1,6 +1,6 @@
 import { reportFailure } from '../../kit/index.ts'
 import { hideAlert, showAlert } from './alert.ts'
-import { byId, typed } from './forms.ts'
+import { byId, readValues } from './forms.ts'
 
 type Fields = Record<string, string>
 
@@ -8,7 +8,7 @@ type Fields = Record<string, string>
 export interface Check {
   name: string
   /** By default, the field must not be empty. */
-  isRight?(value: string, fields: Fields): boolean
+  isValid?(value: string, fields: Fields): boolean
   message: string
 }
 
@@ -42,11 +42,11 @@ export function startWizard({ checks, onShow, onLeave, finish }: WizardSettings)
 
   const shown = () => panels[current - 1] as HTMLElement
   const button = () => shown().querySelector('[type=submit]') as HTMLButtonElement
-  const beginStep = () => shown().querySelector<HTMLElement>('.input, [type=submit]')?.focus()
+  const focusFirstField = () => shown().querySelector<HTMLElement>('.input, [type=submit]')?.focus()
   const show = (step: number) => {
     current = step
     wizard.updateStepUI()
-    beginStep()
+    focusFirstField()
   }
   const wizard: Wizard = {
     get currentStep() {
@@ -81,14 +81,14 @@ export function startWizard({ checks, onShow, onLeave, finish }: WizardSettings)
     pointTo(field, message) {
       const step = panels.findIndex((panel) => panel.contains(field)) + 1
       if (step !== current) wizard.currentStep = step
-      pointOut(field, message)
+      showFieldError(field, message)
     },
   }
 
   /** Checks every step, because some may have been skipped by the browser's buttons or after a reload. */
   const isReady = () =>
     panels.every((panel, i) => {
-      const wrong = firstWrong(panel, checks[i + 1] ?? [])
+      const wrong = findFirstError(panel, checks[i + 1] ?? [])
       if (wrong) wizard.pointTo(wrong.field, wrong.message)
       return !wrong
     })
@@ -106,7 +106,7 @@ export function startWizard({ checks, onShow, onLeave, finish }: WizardSettings)
   // After a reload the fields are empty, so the wizard starts with the first step.
   if (stepOf(history.state) > 1) history.go(1 - stepOf(history.state))
   wizard.updateStepUI()
-  beginStep()
+  focusFirstField()
   return wizard
 }
 
@@ -121,19 +121,19 @@ function keepInHistory(before: number, step: number): void {
 /** Shows the first error of a step and focuses its field. */
 function isComplete(panel: HTMLElement, checks: readonly Check[]): boolean {
   hideAlert()
-  const wrong = firstWrong(panel, checks)
-  if (wrong) pointOut(wrong.field, wrong.message)
+  const wrong = findFirstError(panel, checks)
+  if (wrong) showFieldError(wrong.field, wrong.message)
   return !wrong
 }
 
-function firstWrong(panel: HTMLElement, checks: readonly Check[]) {
-  const fields = typed<Fields>(panel)
-  const failed = checks.find(({ name, isRight = Boolean }) => !isRight(fields[name] ?? '', fields))
+function findFirstError(panel: HTMLElement, checks: readonly Check[]) {
+  const fields = readValues<Fields>(panel)
+  const failed = checks.find(({ name, isValid: isRight = Boolean }) => !isRight(fields[name] ?? '', fields))
   if (!failed) return undefined
   return { field: panel.querySelector(`[name=${failed.name}]`) as HTMLInputElement, message: failed.message }
 }
 
-function pointOut(field: HTMLInputElement, message: string): void {
+function showFieldError(field: HTMLInputElement, message: string): void {
   showAlert(message)
   field.ariaInvalid = 'true'
   field.addEventListener('input', () => field.removeAttribute('aria-invalid'), { once: true })

@@ -27,14 +27,14 @@ export const OWN_SERVER: NetworkConfig = {
  * The settings for the computer's own server. They keep the address of the previous host, to which the user
  * may return.
  */
-export const ownServerAfter = ({ serverHost, serverPort }: NetworkConfig): NetworkConfig => ({
+export const ownServerConfig = ({ serverHost, serverPort }: NetworkConfig): NetworkConfig => ({
   ...OWN_SERVER,
   serverHost: serverHost || OWN_SERVER.serverHost,
   serverPort,
 })
 
 /** Completes the stored settings with defaults. Those of an earlier version may lack the address. */
-export function networkOf(known: Partial<NetworkConfig> | undefined): NetworkConfig {
+export function completeNetworkConfig(known: Partial<NetworkConfig> | undefined): NetworkConfig {
   const { mode = 'server', serverHost, serverPort, serverUrl } = known ?? OWN_SERVER
   const port = serverPort || OWN_SERVER.serverPort
   return {
@@ -46,10 +46,10 @@ export function networkOf(known: Partial<NetworkConfig> | undefined): NetworkCon
 }
 
 /** Saves the settings and restarts the program with them. If they cannot be saved, nothing changes. */
-export async function workWith(server: NetworkConfig | ServerAddress): Promise<Answer<null>> {
+export async function saveAndRestart(server: NetworkConfig | ServerAddress): Promise<Answer<null>> {
   const config = 'mode' in server ? server : clientOf(server)
   // A host that cannot be reached is accepted, because it may only be switched off.
-  if (config.mode === 'client' && bridge()?.isDesktop && isEmpty(await testHost(config.serverUrl)))
+  if (config.mode === 'client' && bridge()?.isDesktop && hasNoCompany(await testHost(config.serverUrl)))
     return refused(NO_COMPANY)
   const answer = await bridge()?.saveNetworkConfig?.(config)
   if (!answer?.success) {
@@ -88,7 +88,7 @@ export async function testHost(url: string): Promise<HostTest> {
 }
 
 /** The program runs on every workstation, so an answer does not prove that the company's data is there. */
-const isEmpty = ({ success, isConfigured }: HostTest): boolean => success && isConfigured === false
+const hasNoCompany = ({ success, isConfigured }: HostTest): boolean => success && isConfigured === false
 
 const NO_COMPANY =
   'يعمل البرنامج على ذلك الجهاز، لكن لا توجد فيه أي منشأة. تأكد من أنه عنوان الجهاز الذي يحفظ بيانات شركتك.'
@@ -96,7 +96,7 @@ const NO_COMPANY =
 function describe(host: HostTest): string {
   const { success, company, message } = host
   if (!success) return `✗ ${message || 'تعذر الاتصال بالخادم. يرجى التحقق من العنوان والشبكة.'}`
-  if (isEmpty(host)) return `✗ ${NO_COMPANY}`
+  if (hasNoCompany(host)) return `✗ ${NO_COMPANY}`
   if (!company?.name) return `✓ ${message || 'تم الاتصال بالخادم الرئيسي بنجاح!'}`
   const currency = company.currency || 'الافتراضية'
   return `✓ تم التحقق بنجاح من الخادم: منشأة "${company.name}" (العملة: ${currency}).`
@@ -116,7 +116,7 @@ export interface HostField {
  */
 export function bindHostField({ address, port, testButton, result }: HostField) {
   const textIn = (id: string) => byId<HTMLInputElement>(id).value.trim()
-  const say = (text: string, kind: 'busy' | 'success' | 'error' = 'busy') => {
+  const showResult = (text: string, kind: 'busy' | 'success' | 'error' = 'busy') => {
     const line = byId(result)
     line.textContent = text
     line.dataset.kind = kind
@@ -125,17 +125,17 @@ export function bindHostField({ address, port, testButton, result }: HostField) 
   const read = (): ServerAddress | undefined => {
     const named = textIn(address)
     const host = readServerAddress(named, Number(port && textIn(port)) || undefined)
-    if (!named) say('يرجى إدخال عنوان الخادم الرئيسي أو رمز الاقتران أولاً.', 'error')
-    else if (!host) say('صيغة عنوان الخادم غير صحيحة. مثال: 192.168.1.100:3000', 'error')
+    if (!named) showResult('يرجى إدخال عنوان الخادم الرئيسي أو رمز الاقتران أولاً.', 'error')
+    else if (!host) showResult('صيغة عنوان الخادم غير صحيحة. مثال: 192.168.1.100:3000', 'error')
     return host
   }
   const test = async () => {
     const host = read()
     if (!host) return
-    say('جارٍ التحقق من هوية الخادم والمنشأة عبر الشبكة...')
+    showResult('جارٍ التحقق من هوية الخادم والمنشأة عبر الشبكة...')
     const answer = await submitWithButton(byId(testButton), 'جارٍ الفحص...', () => testHost(host.url))
-    if (answer) say(describe(answer), answer.success && !isEmpty(answer) ? 'success' : 'error')
+    if (answer) showResult(describe(answer), answer.success && !hasNoCompany(answer) ? 'success' : 'error')
   }
   bindClicks({ [testButton]: test })
-  return { read, clear: () => say('') }
+  return { read, clear: () => showResult('') }
 }

@@ -48,7 +48,7 @@ export function writeBackup(
     },
     company,
     companySettings: settingsOf(company.id),
-    users: peopleOf(company.id),
+    users: usersOf(company.id),
     sessionsCount: summary.sessionsCount,
   }
   const name = `company_${safeFileName(company.id)}_backup_${time.replace(/[:.]/g, '-')}.json`
@@ -66,7 +66,7 @@ const settingsOf = (companyId: string) =>
     .all<{ setting_key: string }>('SELECT * FROM company_settings WHERE company_id = ?', companyId)
     .map((row) => (SECRET_SETTINGS.includes(row.setting_key) ? { ...row, setting_value: SECRET } : row))
 
-const peopleOf = (companyId: string) =>
+const usersOf = (companyId: string) =>
   centralDb
     .all('SELECT * FROM users WHERE company_id = ? AND COALESCE(is_super_admin, 0) = 0', companyId)
     .map((user) => ({ ...user, password_hash: SECRET }))

@@ -2,10 +2,10 @@ import { platformInquiriesDb } from '../../../db/central.ts'
 import { centralDb } from '../../../db/connections.ts'
 import { dataConfigService } from '../../../db/dataLocation.ts'
 import type { Ctx } from '../../../http/context.ts'
-import { auditOfOffice } from '../../frame.ts'
+import { auditAdministratorAction } from '../../frame.ts'
 import { type Tombstone, tombstoneOf } from './records.ts'
 
-const ACT = 'COMPANY_DELETED_PERMANENTLY'
+const DELETION_ACTION = 'COMPANY_DELETED_PERMANENTLY'
 
 /**
  * Runs the steps that follow the deletion of a company's rows. The audit entry comes last because it marks
@@ -14,15 +14,15 @@ const ACT = 'COMPANY_DELETED_PERMANENTLY'
 export function completeDeletion(ctx: Ctx, companyId: string): void {
   const isDone = centralDb.get(
     'SELECT 1 FROM superadmin_audit_logs WHERE action = ? AND entity_id = ?',
-    ACT,
+    DELETION_ACTION,
     companyId,
   )
   const tombstone = isDone ? undefined : tombstoneOf(companyId)
   if (!tombstone) return
   deleteInquiries(tombstone)
   forgetActiveCompany(companyId)
-  auditOfOffice(ctx, {
-    action: ACT,
+  auditAdministratorAction(ctx, {
+    action: DELETION_ACTION,
     entityType: 'Company',
     entityId: companyId,
     status: 'SUCCESS',
@@ -47,15 +47,15 @@ function deleteInquiries({ company_name, company_email }: Tombstone): void {
   try {
     platformInquiriesDb.run(
       'DELETE FROM customer_inquiries WHERE LOWER(TRIM(company_name)) = ? OR LOWER(TRIM(email)) = ?',
-      ownValue('name', company_name),
-      ownValue('email', company_email),
+      valueIfNotShared('name', company_name),
+      valueIfNotShared('email', company_email),
     )
   } catch (error) {
     console.warn('[BackOffice] Inquiries of a deleted company not removed:', (error as Error).message)
   }
 }
 
-function ownValue(column: 'name' | 'email', value: string | null): string | null {
+function valueIfNotShared(column: 'name' | 'email', value: string | null): string | null {
   const found = centralDb.get<{ value: string | null }>(`SELECT NULLIF(LOWER(TRIM(?)), '') AS value`, value)
   const isShared = centralDb.get(`SELECT 1 FROM companies WHERE LOWER(TRIM(${column})) = ?`, found?.value)
   return isShared ? null : (found?.value ?? null)

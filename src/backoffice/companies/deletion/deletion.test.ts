@@ -27,18 +27,18 @@ import { deleteCompany } from './deletion.ts'
 import { getCompanyDeletionPreview } from './preview.ts'
 import { getCompanyDeletionTombstones, reconcileStaleTombstones } from './records.ts'
 
-const SMALL = 'comp_small'
+const TEST_COMPANY = 'comp_small'
 const NAME = 'مكتبة "الأمل" & أولاده'
 
 /** Deletes the test company, with a valid confirmation by default. */
 const remove = (body: object = {}) =>
   deleteCompany(
     ctxOf(PLATFORM_ADMIN, { confirmedCompanyName: ` ${NAME} `, explicitConfirmation: true, ...body }),
-    SMALL,
+    TEST_COMPANY,
   )
 
 const count = (table: string, file: Pick<typeof db, 'all'> = db) =>
-  file.all(`SELECT 1 FROM ${table} WHERE company_id = ?`, SMALL).length
+  file.all(`SELECT 1 FROM ${table} WHERE company_id = ?`, TEST_COMPANY).length
 
 const addWorkstation = (company_id: string, device_fingerprint: string) =>
   insertRow('company_workstations', { company_id, device_fingerprint, last_ip: '10.0.0.9' })
@@ -49,9 +49,9 @@ beforeEach(() => {
     file.run('DELETE FROM pending_local_wipes')
   }
   db.run('DELETE FROM superadmin_audit_logs')
-  db.run('DELETE FROM companies WHERE id = ?', SMALL)
-  insertRow('companies', { id: SMALL, name: NAME, slug: 'amal', email: 'amal@example.com' })
-  const person = { company_id: SMALL, password_hash: 'x:y', username: 'amal', status: 'ACTIVE' }
+  db.run('DELETE FROM companies WHERE id = ?', TEST_COMPANY)
+  insertRow('companies', { id: TEST_COMPANY, name: NAME, slug: 'amal', email: 'amal@example.com' })
+  const person = { company_id: TEST_COMPANY, password_hash: 'x:y', username: 'amal', status: 'ACTIVE' }
   db.run("DELETE FROM users WHERE id = 'user_amal'")
   insertRow('users', { id: 'user_amal', name: 'أمل', ...person })
 })
@@ -65,9 +65,9 @@ describe('the deletion of a company', () => {
   for (const [name, body, message] of refusals)
     it(`is refused ${name}, and changes nothing`, () => {
       signIn('user_amal')
-      const before = rowsNaming(SMALL)
+      const before = rowsNaming(TEST_COMPANY)
       assert.throws(() => remove(body), { code: 'VALIDATION_FAILED', message })
-      assert.deepEqual(rowsNaming(SMALL), before)
+      assert.deepEqual(rowsNaming(TEST_COMPANY), before)
     })
 
   it('leaves a backup without secrets, a tombstone and signed wipe commands', () => {
@@ -77,11 +77,11 @@ describe('the deletion of a company', () => {
       invoice_prefix: 'INV-',
     }
     for (const [setting_key, setting_value] of Object.entries(settings))
-      insertRow('company_settings', { id: setting_key, company_id: SMALL, setting_key, setting_value })
-    for (const fingerprint of ['desk', 'store']) addWorkstation(SMALL, fingerprint)
-    insertRow('users', { id: 'user_guest', company_id: SMALL, name: 'x', is_super_admin: 1 })
+      insertRow('company_settings', { id: setting_key, company_id: TEST_COMPANY, setting_key, setting_value })
+    for (const fingerprint of ['desk', 'store']) addWorkstation(TEST_COMPANY, fingerprint)
+    insertRow('users', { id: 'user_guest', company_id: TEST_COMPANY, name: 'x', is_super_admin: 1 })
     signIn('user_amal')
-    dataConfigService.saveConfig({ activeCompanyId: SMALL, activeCompanyName: NAME })
+    dataConfigService.saveConfig({ activeCompanyId: TEST_COMPANY, activeCompanyName: NAME })
 
     const answer = remove()
     assert.ok('deletedCounts' in answer)
@@ -103,9 +103,9 @@ describe('the deletion of a company', () => {
     assert.deepEqual(
       orders.map((order) => [order?.companyId, order?.deviceFingerprint]),
       [
-        [SMALL, 'desk'],
-        [SMALL, 'store'],
-        [SMALL, null],
+        [TEST_COMPANY, 'desk'],
+        [TEST_COMPANY, 'store'],
+        [TEST_COMPANY, null],
       ],
     )
     assert.deepEqual(
@@ -114,11 +114,11 @@ describe('the deletion of a company', () => {
     )
     assert.equal(dataConfigService.loadConfig().activeCompanyId, null)
     assert.equal(db.get("SELECT company_id FROM users WHERE id = 'user_guest'")?.company_id, null)
-    assert.ok(isDeleted(SMALL))
+    assert.ok(isDeleted(TEST_COMPANY))
   })
 
   it('signs no wipe command if none is requested', () => {
-    addWorkstation(SMALL, 'desk')
+    addWorkstation(TEST_COMPANY, 'desk')
     remove({ wipeLocalData: null })
     const [deletion] = getCompanyDeletionTombstones(ctxOf(PLATFORM_ADMIN))
     assert.deepEqual(
@@ -129,14 +129,14 @@ describe('the deletion of a company', () => {
 
   it('changes nothing when it is repeated', () => {
     const first = remove()
-    const before = rowsNaming(SMALL)
+    const before = rowsNaming(TEST_COMPANY)
     const again = remove({ confirmedCompanyName: '' })
     assert.deepEqual(
       ['alreadyDeleted' in again, again.tombstoneId, again.summary.backupReference],
       [true, first.tombstoneId, first.summary.backupReference],
     )
-    assert.deepEqual(rowsNaming(SMALL), before)
-    assert.equal(getCompanyDeletionPreview(SMALL).company.status, 'DELETED')
+    assert.deepEqual(rowsNaming(TEST_COMPANY), before)
+    assert.equal(getCompanyDeletionPreview(TEST_COMPANY).company.status, 'DELETED')
     assert.throws(() => deleteCompany(ctxOf(PLATFORM_ADMIN), 'nobody'), {
       code: 'COMPANY_NOT_FOUND',
       status: 404,
@@ -169,7 +169,7 @@ describe('the deletion of a company', () => {
       code: 'DELETION_FAILED',
       message: /^بقيت سجلات الشركة كما هي، وحسابها مغلق إلى أن يُستكمل الحذف/,
     })
-    assert.equal(db.get('SELECT status FROM companies WHERE id = ?', SMALL)?.status, 'DELETED')
+    assert.equal(db.get('SELECT status FROM companies WHERE id = ?', TEST_COMPANY)?.status, 'DELETED')
     assert.equal(count('users'), 1)
     reconcileStaleTombstones()
     const [failed] = getCompanyDeletionTombstones(ctxOf(PLATFORM_ADMIN))
@@ -178,7 +178,7 @@ describe('the deletion of a company', () => {
     const answer = remove()
     assert.deepEqual([answer.tombstoneId, files()], [failed?.id, earlier + 1])
     assert.deepEqual([count('users'), count('pending_local_wipes')], [0, 2])
-    assert.equal(db.all('SELECT 1 FROM superadmin_audit_logs WHERE entity_id = ?', SMALL).length, 1)
+    assert.equal(db.all('SELECT 1 FROM superadmin_audit_logs WHERE entity_id = ?', TEST_COMPANY).length, 1)
   })
 
   it('leaves no tombstone once the company is active again', () => {
@@ -187,8 +187,8 @@ describe('the deletion of a company', () => {
     )
     assert.throws(() => remove())
     db.exec('DROP TABLE obstacles')
-    updateCompanyStatus(ctxOf(PLATFORM_ADMIN, { status: 'ACTIVE' }), SMALL)
-    assert.ok(!isDeleted(SMALL))
+    updateCompanyStatus(ctxOf(PLATFORM_ADMIN, { status: 'ACTIVE' }), TEST_COMPANY)
+    assert.ok(!isDeleted(TEST_COMPANY))
     assert.equal(count('company_deletion_tombstones', platformInquiriesDb), 0)
   })
 })
@@ -197,7 +197,7 @@ describe('the deletion of a company', () => {
  * The statements at which the server is killed: before the first row is deleted, while the records are
  * written, during the purge, and after it.
  */
-const MOMENTS = [
+const KILL_POINTS = [
   'DELETE ON sessions',
   'INSERT ON device_wipe_tombstones',
   'DELETE ON accounts',
@@ -223,7 +223,7 @@ describe('a server that is killed while it deletes a company with rows in every 
     const books = rowsNaming(OTHER_COMPANY).accounts
     assert.ok(Object.keys(others).length > 70, 'The test company must have rows in more than 70 tables.')
 
-    for (const moment of MOMENTS) {
+    for (const moment of KILL_POINTS) {
       const server = await startServer({ NODE_OPTIONS: '--import ./tests/deadlySql.ts' })
       db.exec(`CREATE TRIGGER moment BEFORE ${moment} BEGIN SELECT die(); END`)
       const ended = once(server.process, 'exit')
@@ -233,7 +233,7 @@ describe('a server that is killed while it deletes a company with rows in every 
       assert.deepEqual(rowsNaming(COMPANY), others, moment)
       assert.deepEqual(
         rowsNaming(OTHER_COMPANY).accounts,
-        moment === MOMENTS.at(-1) ? undefined : books,
+        moment === KILL_POINTS.at(-1) ? undefined : books,
         moment,
       )
     }

@@ -10,7 +10,7 @@ import { type CompanyWorkstation, workstationsOf } from '../../../platform/order
 import { type CompanyRecord, findCompany } from '../reading.ts'
 import { earlierBackup, writeBackup } from './backupFile.ts'
 import { completeDeletion } from './completion.ts'
-import { signOrders } from './orders.ts'
+import { signWipeCommands } from './orders.ts'
 import { countContents } from './preview.ts'
 import {
   type NewTombstone,
@@ -30,10 +30,10 @@ export function deleteCompany(ctx: Ctx, companyId: string) {
   reconcileStaleTombstones()
   const company = findCompany(companyId)
   const earlier = tombstoneOf(companyId)
-  if (!company) return answerDeleted(ctx, companyId, earlier)
+  if (!company) return finishEarlierDeletion(ctx, companyId, earlier)
   assertConfirmed(company, ctx.body)
   try {
-    return carryOut(ctx, company, earlier)
+    return executeDeletion(ctx, company, earlier)
   } catch (error) {
     console.error(`[BackOffice] Company ${companyId} not deleted:`, error)
     throw new Refusal((error as Error).message, { code: 'DELETION_FAILED' })
@@ -51,7 +51,7 @@ function assertConfirmed(
     throw refuse('الإقرار الصريح بالموافقة على الحذف الشامل مطلوب.')
 }
 
-function carryOut(ctx: Ctx, company: CompanyRecord, earlier: Tombstone | undefined) {
+function executeDeletion(ctx: Ctx, company: CompanyRecord, earlier: Tombstone | undefined) {
   const workstations = workstationsOf(company.id)
   const summary = summaryOf(company.id, workstations)
   const backup = earlierBackup(earlier) ?? backUp(ctx, company, summary)
@@ -71,7 +71,7 @@ function carryOut(ctx: Ctx, company: CompanyRecord, earlier: Tombstone | undefin
     status: workstations.length > 0 ? (earlier?.status ?? 'PENDING_DEVICE_CONFIRMATIONS') : 'COMPLETED',
     details_json: JSON.stringify(summary),
   } satisfies Partial<Tombstone>
-  const orders = signOrders(deletion, workstations, earlier?.signed_wipe_command)
+  const orders = signWipeCommands(deletion, workstations, earlier?.signed_wipe_command)
   endSessions({ companyId: company.id })
   // The company's own file keeps the old status. There, the tombstone keeps its users out.
   centralDb.transaction(() => {
@@ -81,7 +81,7 @@ function carryOut(ctx: Ctx, company: CompanyRecord, earlier: Tombstone | undefin
 
   purge(company.id)
   completeDeletion(ctx, company.id)
-  return answerFor(deletion, summary)
+  return resultOf(deletion, summary)
 }
 
 function summaryOf(companyId: string, workstations: readonly CompanyWorkstation[]) {
@@ -118,7 +118,7 @@ function purge(companyId: string): void {
   }
 }
 
-function answerFor(
+function resultOf(
   deletion: Omit<NewTombstone, 'signed_wipe_command'>,
   { usersCount, sessionsCount, devicesCount }: Summary,
 ) {
@@ -152,7 +152,7 @@ function answerFor(
  * Answers for a company that is already deleted. The remaining steps are repeated in case the server stopped
  * after the purge.
  */
-function answerDeleted(ctx: Ctx, companyId: string, tombstone: Tombstone | undefined) {
+function finishEarlierDeletion(ctx: Ctx, companyId: string, tombstone: Tombstone | undefined) {
   if (!tombstone)
     throw new Refusal(`الشركة المطلوبة غير موجودة في النظام أو تم حذفها مسبقاً (معرف: ${companyId}).`, {
       status: 404,

@@ -8,13 +8,13 @@ type Deletion = Pick<Tombstone, 'id' | 'company_id' | 'company_name' | 'wipe_loc
  * Signs the wipe commands for the workstations of a deleted company: one for all of them, and one for each.
  * If signing fails, the deletion continues and an earlier command stays valid.
  */
-export function signOrders(
+export function signWipeCommands(
   deletion: Deletion,
   workstations: readonly CompanyWorkstation[],
   earlier: string | null = null,
 ): { ofCompany: string | null; ofWorkstations: NewDeviceRecord[] } {
   const isWanted = Boolean(deletion.wipe_local_data)
-  const ofCompany = (isWanted && signForAll(deletion)) || earlier
+  const ofCompany = (isWanted && signForCompany(deletion)) || earlier
   const ofWorkstations = workstations.map(({ device_fingerprint, device_name, last_ip }) => ({
     device_fingerprint,
     device_name,
@@ -24,7 +24,7 @@ export function signOrders(
   return { ofCompany, ofWorkstations }
 }
 
-function signForAll(deletion: Deletion): string | null {
+function signForCompany(deletion: Deletion): string | null {
   try {
     return sign(deletion)
   } catch (error) {

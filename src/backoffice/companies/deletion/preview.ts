@@ -1,23 +1,23 @@
 import { centralDb } from '../../../db/connections.ts'
 import { Refusal } from '../../../http/refusal.ts'
-import { askAboutPeople, PEOPLE, STATUS } from '../../people/standing.ts'
+import { EFFECTIVE_STATUS, queryUsers, USERS_WITH_STATUS } from '../../people/standing.ts'
 import { findCompany } from '../reading.ts'
 import { type Tombstone, tombstoneOf } from './records.ts'
 
-const OURS = 'company_id = (SELECT id FROM company)'
+const IS_OF_COMPANY = 'company_id = (SELECT id FROM company)'
 
 /** The counts shown before a deletion. Platform administrators do not count as users of a company. */
 const FIGURES = {
   companyUsersCount: 'people',
-  rolesCount: `roles WHERE ${OURS}`,
-  sessionsCount: `sessions WHERE ${OURS} OR user_id IN people`,
-  accountsCount: `accounts WHERE ${OURS}`,
-  journalsCount: `journal_entries WHERE ${OURS}`,
-  salesCount: `sales_invoices WHERE ${OURS}`,
-  purchasesCount: `purchase_invoices WHERE ${OURS}`,
-  manufacturingCount: `(SELECT company_id FROM production_orders UNION ALL SELECT company_id FROM boms) WHERE ${OURS}`,
-  warehouseDocsCount: `warehouse_documents WHERE ${OURS}`,
-  preservedAuditLogsCount: `superadmin_audit_logs WHERE ${OURS} OR user_id IN people`,
+  rolesCount: `roles WHERE ${IS_OF_COMPANY}`,
+  sessionsCount: `sessions WHERE ${IS_OF_COMPANY} OR user_id IN people`,
+  accountsCount: `accounts WHERE ${IS_OF_COMPANY}`,
+  journalsCount: `journal_entries WHERE ${IS_OF_COMPANY}`,
+  salesCount: `sales_invoices WHERE ${IS_OF_COMPANY}`,
+  purchasesCount: `purchase_invoices WHERE ${IS_OF_COMPANY}`,
+  manufacturingCount: `(SELECT company_id FROM production_orders UNION ALL SELECT company_id FROM boms) WHERE ${IS_OF_COMPANY}`,
+  warehouseDocsCount: `warehouse_documents WHERE ${IS_OF_COMPANY}`,
+  preservedAuditLogsCount: `superadmin_audit_logs WHERE ${IS_OF_COMPANY} OR user_id IN people`,
 }
 
 export type CompanyContents = Record<keyof typeof FIGURES, number>
@@ -26,7 +26,7 @@ export function countContents(companyId: string): CompanyContents {
   const counts = Object.entries(FIGURES).map(([name, rows]) => `(SELECT COUNT(*) FROM ${rows}) AS ${name}`)
   return centralDb.get<CompanyContents>(
     `WITH company AS (SELECT ? AS id),
-       people AS (SELECT id FROM users WHERE ${OURS} AND COALESCE(is_super_admin, 0) = 0)
+       people AS (SELECT id FROM users WHERE ${IS_OF_COMPANY} AND COALESCE(is_super_admin, 0) = 0)
      SELECT ${counts.join(', ')}`,
     companyId,
   ) as CompanyContents
@@ -45,8 +45,8 @@ interface CompanyUser {
 export function getCompanyDeletionPreview(companyId: string) {
   const company = findCompany(companyId)
   if (!company) return previewOfDeleted(companyId)
-  const users = askAboutPeople<CompanyUser>(
-    `SELECT u.id, u.name, u.username, u.email, ${STATUS} AS status, u.is_super_admin FROM ${PEOPLE}
+  const users = queryUsers<CompanyUser>(
+    `SELECT u.id, u.name, u.username, u.email, ${EFFECTIVE_STATUS} AS status, u.is_super_admin FROM ${USERS_WITH_STATUS}
      WHERE u.company_id = ? AND COALESCE(u.is_super_admin, 0) = 0`,
     companyId,
   )

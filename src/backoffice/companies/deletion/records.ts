@@ -91,21 +91,21 @@ export function saveDeletion(tombstone: NewTombstone, devices: readonly NewDevic
       for (const record of records) saveDevice(file, tombstone, record)
     })
   save(centralDb)
-  orWarn(() => save(platformInquiriesDb))
+  warnOnFailure(() => save(platformInquiriesDb))
 }
 
 /**
  * Columns that a repeated deletion overwrites, and columns that it overwrites only with values that are not
  * null.
  */
-const RENEWED =
+const OVERWRITTEN =
   'company_name company_slug company_email wipe_local_data affected_devices_count status details_json'
-const COMPLETED = 'backup_reference backup_hash signed_wipe_command'
+const OVERWRITTEN_IF_SET = 'backup_reference backup_hash signed_wipe_command'
 
 function saveTombstone(file: Db, tombstone: NewTombstone): void {
   const { sql, params } = insertion('company_deletion_tombstones', { ...tombstone })
-  const renewed = RENEWED.split(' ').map((column) => `${column} = excluded.${column}`)
-  const completed = COMPLETED.split(' ').map(
+  const renewed = OVERWRITTEN.split(' ').map((column) => `${column} = excluded.${column}`)
+  const completed = OVERWRITTEN_IF_SET.split(' ').map(
     (column) => `${column} = COALESCE(excluded.${column}, ${column})`,
   )
   // The central file may still have the tombstone of an earlier deletion that was undone.
@@ -166,7 +166,7 @@ export function getCompanyDeletionTombstones({ user }: Ctx) {
  * that callers can go on reading.
  */
 export function reconcileStaleTombstones(): void {
-  for (const file of [centralDb, platformInquiriesDb]) orWarn(() => removeStale(file))
+  for (const file of [centralDb, platformInquiriesDb]) warnOnFailure(() => removeStale(file))
 }
 
 function removeStale(file: Db): void {
@@ -188,7 +188,7 @@ function removeStale(file: Db): void {
   file.run(`DELETE FROM company_deletion_tombstones WHERE ${stale.sql}`, ...stale.params)
 }
 
-function orWarn(work: () => void): void {
+function warnOnFailure(work: () => void): void {
   try {
     work()
   } catch (error) {

@@ -28,13 +28,13 @@ export async function openAdminDetailsModal(id: string): Promise<void> {
 }
 
 function content({ admin }: AdministratorDetails, catalog: readonly CatalogueCategory[]): Html {
-  const isFirst = isPrimary(admin)
-  const isConfined = !isFirst && admin.company_access_scope === 'SELECTED'
+  const isPrimaryAdmin = isPrimary(admin)
+  const isConfined = !isPrimaryAdmin && admin.company_access_scope === 'SELECTED'
   return html`${modalHeader({ title: admin.name || admin.username || '', sign: 'user' })}
     <div class="modal-body">
-      <p class="grant-summary">${person(admin, isFirst ? 'primary' : 'admin')}<bdi>${admin.email}</bdi></p>
+      <p class="grant-summary">${person(admin, isPrimaryAdmin ? 'primary' : 'admin')}<bdi>${admin.email}</bdi></p>
       <dl class="facts">
-        ${fact('الرتبة والدور', isFirst ? badge('المسؤول الرئيسي للنظام', 'warning') : badge('مسؤول مفوض', 'info'))}
+        ${fact('الرتبة والدور', isPrimaryAdmin ? badge('المسؤول الرئيسي للنظام', 'warning') : badge('مسؤول مفوض', 'info'))}
         ${fact('حالة الحساب', statusBadge(admin.status, { active: 'نشط ومفعل', other: 'معلق' }))}
         ${fact('نطاق الوصول للشركات', scopeLabel(admin, { all: 'كافة الشركات والمنشآت', some: 'شركات محددة' }))}
         ${fact('تاريخ الإنشاء', formatDate(admin.created_at))}
@@ -44,7 +44,7 @@ function content({ admin }: AdministratorDetails, catalog: readonly CatalogueCat
       ${permissionPanel({ prefix: '', catalog, granted: admin.permissions, readOnly: true })}
     </div>
     <footer class="modal-footer">${cancelButton('إغلاق')}${
-      !isFirst &&
+      !isPrimaryAdmin &&
       html`<button type="button" class="btn btn-primary" ${act('click', editPermissions, admin.id)}>${icon('key')}تعديل الصلاحيات</button>`
     }</footer>`
 }

@@ -20,7 +20,7 @@ export function permissionPanel({ prefix, catalog, granted, readOnly = false }: 
   return html`<div class="permission-panel" ${!readOnly && act('change', countTicks)}>${catalog.map(
     (category) => {
       const offered = category.permissions.filter(({ is_restricted }) => !is_restricted)
-      const count = readOnly ? heldOf : tickedOf
+      const count = readOnly ? heldBadge : tickedBadge
       return html`<details class="permission-category" data-boxes open>
       <summary>${icon(category.icon)}<h4>${category.title_ar}</h4>
         <span class="permission-count">${count(offered.filter(isHeld).length, offered.length)}</span>
@@ -31,10 +31,10 @@ export function permissionPanel({ prefix, catalog, granted, readOnly = false }: 
   )}</div>`
 }
 
-const tickedOf = (count: number, all: number): Html =>
+const tickedBadge = (count: number, all: number): Html =>
   badge(`${count} / ${all} صلاحيات محددة`, count > 0 ? 'success' : 'info')
 
-const heldOf = (count: number, all: number): Html =>
+const heldBadge = (count: number, all: number): Html =>
   badge(`${count} / ${all} صلاحيات مصرحة`, count > 0 ? 'success' : 'danger')
 
 const boxFor =
@@ -50,6 +50,6 @@ function countTicks({ currentTarget: panel }: ActEvent<'change'>): void {
   for (const category of panel.querySelectorAll('.permission-category')) {
     const all = category.querySelectorAll('input').length
     const count = category.querySelector('.permission-count')
-    if (count) render(count, tickedOf(tickedIn(category).length, all))
+    if (count) render(count, tickedBadge(tickedIn(category).length, all))
   }
 }

@@ -158,18 +158,18 @@ function tableContent(): Html {
 }
 
 function row(admin: AdministratorSummary): Html {
-  const isFirst = isPrimary(admin)
+  const isPrimaryAdmin = isPrimary(admin)
   const { permissions_count: granted, total_available_permissions: available } = admin
   return html`<tr>
-    <td>${person(admin, isFirst ? 'primary' : 'admin')}</td>
+    <td>${person(admin, isPrimaryAdmin ? 'primary' : 'admin')}</td>
     <td><bdi class="people-mail">${admin.email}</bdi><small class="cell-note"><bdi dir="ltr">${admin.phone || '—'}</bdi></small></td>
-    <td>${isFirst ? badge('المسؤول الرئيسي', 'warning') : badge('مسؤول مفوض', 'info')}</td>
+    <td>${isPrimaryAdmin ? badge('المسؤول الرئيسي', 'warning') : badge('مسؤول مفوض', 'info')}</td>
     <td class="nowrap">${scopeLabel(admin)}</td>
-    <td>${isFirst ? badge('كامل الصلاحيات', 'warning') : badge(`${granted} / ${available} صلاحية`, 'info')}</td>
+    <td>${isPrimaryAdmin ? badge('كامل الصلاحيات', 'warning') : badge(`${granted} / ${available} صلاحية`, 'info')}</td>
     <td class="people-date">${formatDate(admin.created_at)}</td>
     <td>${statusBadge(admin.status, { other: 'معلق' })}</td>
     <td class="table-actions"><div class="admin-actions">${
-      isFirst
+      isPrimaryAdmin
         ? html`${passwordButton(admin)}<span class="signed text-soft">${icon('lock')}حساب محمي</span>`
         : actions(admin)
     }</div></td>
@@ -183,20 +183,20 @@ const passwordButton = (admin: AdministratorSummary): Html =>
 
 function actions(admin: AdministratorSummary): Html {
   const { id, name, status } = admin
-  const [standing, sign] =
+  const [title, sign] =
     status === 'ACTIVE'
       ? (['إيقاف حساب المسؤول وإنهاء جلساته', 'pause'] as const)
       : (['إعادة تفعيل حساب المسؤول', 'play'] as const)
   return html`
-    ${signButton('عرض التفاصيل الكاملة', 'view', act('click', openAdminDetailsModal, id))}
+    ${iconButton('عرض التفاصيل الكاملة', 'view', act('click', openAdminDetailsModal, id))}
     <button type="button" class="btn btn-sm" title="تعديل الصلاحيات ونطاق الشركات"
       ${act('click', openEditAdminPermissionsModal, id)}>${icon('key')}الصلاحيات</button>
-    ${signButton('تعديل البيانات الأساسية', 'edit', act('click', openEditAdminProfileModal, id))}
+    ${iconButton('تعديل البيانات الأساسية', 'edit', act('click', openEditAdminProfileModal, id))}
     ${passwordButton(admin)}
-    ${signButton(standing, sign, act('click', toggleAdminStatus, id, status))}
-    ${signButton('حذف حساب المسؤول نهائياً', 'delete', act('click', deleteAdminAccount, id, name))}`
+    ${iconButton(title, sign, act('click', toggleAdminStatus, id, status))}
+    ${iconButton('حذف حساب المسؤول نهائياً', 'delete', act('click', deleteAdminAccount, id, name))}`
 }
 
-const signButton = (title: string, sign: Parameters<typeof icon>[0], attribute: Html): Html =>
+const iconButton = (title: string, sign: Parameters<typeof icon>[0], attribute: Html): Html =>
   html`<button type="button" class="btn btn-sm ${['pause', 'delete'].includes(sign) && 'text-danger'}" title="${title}"
     aria-label="${title}" ${attribute}>${icon(sign)}</button>`

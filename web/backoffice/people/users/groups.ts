@@ -30,7 +30,7 @@ import {
 export function renderGroupedUsersHTML(reset: Html): Html {
   const { companies, companyFilter } = _saUsersState
   const shown = getFilteredUsers()
-  if (shown.length === 0 && companies.length === 0) return nobody(reset)
+  if (shown.length === 0 && companies.length === 0) return emptyCard(reset)
   const { platform = [], company = [] } = Object.groupBy(shown, (user) =>
     isPlatformAccount(user) ? 'platform' : 'company',
   )
@@ -39,7 +39,7 @@ export function renderGroupedUsersHTML(reset: Html): Html {
     ${(!companyFilter || companyFilter === UNASSIGNED) && platformSection(platform)}`
 }
 
-const nobody = (reset: Html): Html =>
+const emptyCard = (reset: Html): Html =>
   html`<div class="card">${
     isFiltered()
       ? statusCard({
@@ -62,7 +62,7 @@ function companySection(users: readonly PlatformUserRow[]): Html {
   let drawn = 0
   const groups = companies.map((company) => {
     const own = usersOf.get(company.id) ?? []
-    const isDrawn = drawn < AT_ONCE || company.id === focused
+    const isDrawn = drawn < MAX_DRAWN_USERS || company.id === focused
     drawn += own.length
     return companyGroup(company, own, isDrawn)
   })
@@ -121,7 +121,7 @@ function companyGroup(company: Company, users: readonly PlatformUserRow[], isDra
 }
 
 function peopleOf(company: string, users: readonly PlatformUserRow[], isDrawn: boolean): Html {
-  if (users.length > 0) return isDrawn ? userTable(users) : gap(company, users.length)
+  if (users.length > 0) return isDrawn ? userTable(users) : reservedSpace(company, users.length)
   return html`<p class="people-none">لا يوجد مستخدمون مسجلون لهذه المنشأة حتى الآن.
     <small class="cell-note">سيظهر مستخدمو التطبيق وحسابات الفروع المحاسبية هنا فور إنشائها.</small></p>`
 }
@@ -154,20 +154,20 @@ function toggleCompanyAccordion(key: string, { currentTarget }: ActEvent<'toggle
  * The number of users that are drawn at once, which is more than any window shows. Drawing all of them would
  * slow down a search at each letter.
  */
-const AT_ONCE = 40
-const AHEAD = '1000px'
+const MAX_DRAWN_USERS = 40
+const PRELOAD_MARGIN = '1000px'
 const HEAD_PX = 37
 const ROW_PX = 56
 
 /** Reserves the space of users who are drawn only when they are about to be scrolled into view. */
-const gap = (company: string, rows: number): Html =>
+const reservedSpace = (company: string, rows: number): Html =>
   html`<div data-later="${company}" style="block-size: ${HEAD_PX + rows * ROW_PX}px"></div>`
 
 /**
  * Draws the list again and keeps the visible group in its place. The groups above it may change their height,
  * which is an estimate until their users are drawn.
  */
-export function keepPlace(draw: () => void): void {
+export function keepScrollPosition(draw: () => void): void {
   const seen = [...document.querySelectorAll<HTMLElement>('.people-group')].find(
     (one) => one.getBoundingClientRect().bottom > innerHeight / 3,
   )
@@ -179,7 +179,7 @@ export function keepPlace(draw: () => void): void {
 }
 
 /** Draws the remaining users of a list, each group as soon as it is about to be scrolled into view. */
-export function fillGaps(list: Element): void {
+export function drawWhenVisible(list: Element): void {
   const observer = new IntersectionObserver(
     (changes) => {
       for (const { target, isIntersecting } of changes) {
@@ -193,7 +193,7 @@ export function fillGaps(list: Element): void {
         render(target, userTable(users))
       }
     },
-    { rootMargin: AHEAD, scrollMargin: AHEAD },
+    { rootMargin: PRELOAD_MARGIN, scrollMargin: PRELOAD_MARGIN },
   )
   for (const place of list.querySelectorAll('[data-later]')) observer.observe(place)
 }

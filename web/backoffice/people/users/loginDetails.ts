@@ -120,7 +120,7 @@ async function generateCompanyUserTempPassword(id: string, { currentTarget }: Ac
     render(result, html`<p class="form-error">${answer.message}</p>`)
     return showToast(answer.message, 'error')
   }
-  render(result, issued(answer.data.tempPassword))
+  render(result, passwordResult(answer.data.tempPassword))
   render(button, html`${icon('refresh')}إعادة إنشاء كلمة مرور مؤقتة أخرى`)
   button.classList.remove('btn-primary')
   const [state, changed] = box.querySelectorAll('#sa-password-state, #sa-password-changed')
@@ -131,7 +131,7 @@ async function generateCompanyUserTempPassword(id: string, { currentTarget }: Ac
 }
 
 /** The only place where the password is shown. It cannot be read again once the dialog is closed. */
-const issued = (password: string): Html => html`
+const passwordResult = (password: string): Html => html`
   <header><strong class="signed text-success">${icon('check')}تم إنشاء كلمة المرور المؤقتة بنجاح:</strong>${badge('تظهر لمرة واحدة فقط', 'warning')}</header>
   <div class="toolbar-box">
     <input class="input code" readonly aria-label="كلمة المرور المؤقتة" value="${password}">
@@ -140,7 +140,7 @@ const issued = (password: string): Html => html`
   <p class="text-soft"><strong>تنبيه أمني هام:</strong> تم تحديث تجزئة كلمة المرور في قاعدة البيانات وإلغاء جميع الجلسات السابقة للمستخدم. لن تظهر هذه الكلمة مرة أخرى بعد إغلاق هذه النافذة. يرجى نسخها وتسليمها للمستخدم لمطالبته بتغييرها عند أول تسجيل دخول.</p>`
 
 const COPY = html`${icon('copy')}نسخ كلمة المرور`
-const PRAISE_MS = 3000
+const COPIED_MESSAGE_MS = 3000
 
 async function copyTempPasswordToClipboard({ currentTarget: button }: ActEvent<'click'>): Promise<void> {
   const shown = button.previousElementSibling as HTMLInputElement
@@ -148,6 +148,6 @@ async function copyTempPasswordToClipboard({ currentTarget: button }: ActEvent<'
   shown.select()
   if (!isCopied) return showToast('يرجى تحديد كلمة المرور ونسخها يدوياً (Ctrl+C).', 'warning')
   render(button, html`${icon('check')}تم النسخ بنجاح!`)
-  setTimeout(() => render(button, COPY), PRAISE_MS)
+  setTimeout(() => render(button, COPY), COPIED_MESSAGE_MS)
   showToast('تم نسخ كلمة المرور المؤقتة إلى الحافظة بنجاح.', 'success')
 }

@@ -2,7 +2,7 @@
 import { type ActEvent, act, fact, html, notice, openForm, refused } from '../../../kit/index.ts'
 import { passwordField, refreshScreen, saApi } from '../../frame/index.ts'
 
-const SHORTEST = 8
+const MIN_PASSWORD_LENGTH = 8
 
 interface Fields {
   newPassword: string
@@ -62,21 +62,22 @@ function validatePasswordInputs({ currentTarget }: ActEvent<'input'>): void {
     ({ value }) => value,
   )
   const [length, match] = currentTarget.querySelectorAll('.field-hint')
-  if (password.length >= SHORTEST) tell(length, 'success', 'طول كلمة المرور مستوفٍ للشروط (8 أحرف أو أكثر).')
-  else tell(length, 'danger', TOO_SHORT)
-  if (!repeated) tell(match, 'soft', NOT_REPEATED)
-  else if (repeated === password) tell(match, 'success', 'كلمتا المرور متطابقتان تماماً.')
-  else tell(match, 'danger', 'كلمتا المرور غير متطابقتين!')
+  if (password.length >= MIN_PASSWORD_LENGTH)
+    showHint(length, 'success', 'طول كلمة المرور مستوفٍ للشروط (8 أحرف أو أكثر).')
+  else showHint(length, 'danger', TOO_SHORT)
+  if (!repeated) showHint(match, 'soft', NOT_REPEATED)
+  else if (repeated === password) showHint(match, 'success', 'كلمتا المرور متطابقتان تماماً.')
+  else showHint(match, 'danger', 'كلمتا المرور غير متطابقتين!')
 }
 
-function tell(hint: Element | undefined, tone: 'success' | 'danger' | 'soft', text: string): void {
+function showHint(hint: Element | undefined, tone: 'success' | 'danger' | 'soft', text: string): void {
   if (!hint) return
   hint.textContent = text
   hint.className = `field-hint text-${tone}`
 }
 
 function resetPassword(id: string, fields: Fields) {
-  if (fields.newPassword.length < SHORTEST) return refused('يجب ألا تقل كلمة المرور عن 8 أحرف.')
+  if (fields.newPassword.length < MIN_PASSWORD_LENGTH) return refused('يجب ألا تقل كلمة المرور عن 8 أحرف.')
   if (fields.newPassword !== fields.confirmPassword)
     return refused('كلمتا المرور غير متطابقتين. يرجى التحقق وإعادة الإدخال.')
   return saApi('POST', `users/${encodeURIComponent(id)}/reset-password`, fields, {

@@ -41,7 +41,7 @@ const userRow = (user: PlatformUserRow): Html => html`<tr>
   <td>${person(user)}</td>
   <td class="code">${user.email}</td>
   <td>${badge(SA_I18N.tRole(user.role_name) || 'مستخدم تطبيق')}</td>
-  ${standing(user)}
+  ${statusCells(user)}
   <td class="table-actions">
     <button type="button" class="btn btn-sm" title="استعراض بيانات الدخول وإدارة كلمة المرور المؤقتة"
       ${act('click', openUserLoginDetailsModal, user.id)}>${icon('key')}بيانات الدخول</button>
@@ -54,17 +54,17 @@ const userRow = (user: PlatformUserRow): Html => html`<tr>
   </td></tr>`
 
 function administratorRow(user: PlatformUserRow): Html {
-  const isFirst = isPrimary(user)
+  const isPrimaryAdmin = isPrimary(user)
   return html`<tr>
-    <td>${person(user, isFirst ? 'primary' : 'admin')}</td>
+    <td>${person(user, isPrimaryAdmin ? 'primary' : 'admin')}</td>
     <td><bdi class="people-mail">${user.email}</bdi></td>
-    <td>${isFirst ? badge('المسؤول الرئيسي للنظام', 'warning') : badge('مسؤول إداري مفوض', 'info')}</td>
-    <td>${scope(user, isFirst)}</td>
-    ${standing(user)}
+    <td>${isPrimaryAdmin ? badge('المسؤول الرئيسي للنظام', 'warning') : badge('مسؤول إداري مفوض', 'info')}</td>
+    <td>${scope(user, isPrimaryAdmin)}</td>
+    ${statusCells(user)}
     <td class="table-actions">
       <a class="btn btn-sm" href="#/admins" title="إدارة صلاحيات ونطاق الأدمن">${icon('shield')}إدارة الصلاحيات</a>
       ${
-        !isFirst &&
+        !isPrimaryAdmin &&
         html`<button type="button" class="btn btn-sm" title="تغيير كلمة المرور"
           ${act('click', openChangeAdminPasswordModal, user.id, user.name)}>${icon('key')}كلمة المرور</button>`
       }
@@ -72,10 +72,10 @@ function administratorRow(user: PlatformUserRow): Html {
 }
 
 /** The list does not contain the selected companies. */
-const scope = ({ company_access_scope }: PlatformUserRow, isFirst: boolean): Html =>
-  isFirst || company_access_scope === 'ALL'
+const scope = ({ company_access_scope }: PlatformUserRow, isPrimaryAdmin: boolean): Html =>
+  isPrimaryAdmin || company_access_scope === 'ALL'
     ? html`<span class="signed">${icon('branches')}كافة الشركات</span>`
     : html`<span class="signed">${icon('company')}شركات مخصصة</span>`
 
-const standing = (user: PlatformUserRow): Html => html`<td>${statusBadge(user.status)}</td>
+const statusCells = (user: PlatformUserRow): Html => html`<td>${statusBadge(user.status)}</td>
   <td class="people-date">${user.last_login_at ? formatDate(user.last_login_at) : html`<span class="text-soft">لم يسجل الدخول بعد</span>`}</td>`

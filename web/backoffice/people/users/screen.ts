@@ -13,7 +13,7 @@ import {
 } from '../../../kit/index.ts'
 import { currentView, figureCards, loadAll, refreshScreen, SA_I18N } from '../../frame/index.ts'
 import { failureAmong } from '../answers.ts'
-import { fillGaps, keepPlace, renderGroupedUsersHTML } from './groups.ts'
+import { drawWhenVisible, keepScrollPosition, renderGroupedUsersHTML } from './groups.ts'
 import {
   _saUsersState,
   type Company,
@@ -37,7 +37,7 @@ export async function renderUsers(view: HTMLElement): Promise<void> {
     return render(view, failureCard(failure, act('click', refreshScreen), 'خطأ في تحميل مستخدمي المنصة'))
   _saUsersState.users = users.ok ? users.data : []
   _saUsersState.companies = companies.ok ? companies.data.filter(({ status }) => status !== 'DELETED') : []
-  keepPlace(() => renderUsersView(view))
+  keepScrollPosition(() => renderUsersView(view))
 }
 
 function renderUsersView(view: Element): void {
@@ -45,7 +45,7 @@ function renderUsersView(view: Element): void {
     view,
     html`<div class="screen">${figures()}${filterBar()}<div class="people-groups">${groups()}</div></div>`,
   )
-  fillGaps(view)
+  drawWhenVisible(view)
 }
 
 const groups = (): Html => renderGroupedUsersHTML(act('click', clearUsersFilters))
@@ -133,7 +133,7 @@ function refreshUsersGroupsDOM(): void {
   const place = currentView()?.querySelector('.people-groups')
   if (!place) return
   render(place, groups())
-  fillGaps(place)
+  drawWhenVisible(place)
 }
 
 function clearUsersFilters(): void {

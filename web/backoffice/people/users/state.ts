@@ -51,7 +51,7 @@ export function getFilteredUsers(): PlatformUserRow[] {
   const term = searchTerm()
   return users.filter(
     (user) =>
-      has(term, user.name, user.email, user.username, user.company_name) &&
+      matches(term, user.name, user.email, user.username, user.company_name) &&
       (!companyFilter || (user.company_id || UNASSIGNED) === companyFilter) &&
       (!roleFilter || user.role_name === roleFilter) &&
       (!statusFilter || isActive(user) === (statusFilter === 'ACTIVE')),
@@ -65,11 +65,11 @@ export function getVisibleCompanies(people: readonly PlatformUserRow[]): Company
   const found = new Set(people.map(({ company_id }) => company_id))
   return companies.filter(
     ({ id, name, slug }) =>
-      (!companyFilter || id === companyFilter) && (found.has(id) || has(term, name, slug, id)),
+      (!companyFilter || id === companyFilter) && (found.has(id) || matches(term, name, slug, id)),
   )
 }
 
 const searchTerm = (): string => normalizeArabic(_saUsersState.search)
 
-const has = (term: string, ...texts: (string | null)[]): boolean =>
+const matches = (term: string, ...texts: (string | null)[]): boolean =>
   !term || texts.some((text) => normalizeArabic(text).includes(term))
