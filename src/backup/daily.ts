@@ -8,7 +8,7 @@ import { centralDb, db } from '../db/connections.ts'
 import { broadcast } from '../http/events.ts'
 import { reportBackupStatus } from '../http/networkRoutes.ts'
 import { onStartup } from '../startup.ts'
-import { createBackupInWorker } from './aside.ts'
+import { createBackupInWorker } from './workerQueue.ts'
 import type { BackupCreationResult } from './create.ts'
 import { getDefaultBackupDir, localTime, PACKAGE_EXTENSION, removeIfPossible } from './places.ts'
 

@@ -13,7 +13,7 @@ import {
   restoreBackupInWorker,
   runExclusivelyOnSameData,
   validateBackupInWorker,
-} from './aside.ts'
+} from './workerQueue.ts'
 import type { ValidBackup } from './contents.ts'
 import './daily.ts'
 import { PASSWORD_REQUIRED } from './oldPackages.ts'

@@ -8,7 +8,7 @@ import { computePartnerBalancesForFy, partnerBalances } from '../ledger/fiscal/m
 import { writtenByUsers } from '../ledger/journal/families.ts'
 import { hasOpeningEntry } from '../ledger/journal/queries.ts'
 import { normalSide } from '../ledger/journal/writer.ts'
-import { ofYear } from '../manufacturing/orders/atWork.ts'
+import { ofYear } from '../manufacturing/orders/activeOrders.ts'
 import { goodsLeftBehind } from '../stock/leftBehind.ts'
 import { scarceProducts } from '../stock/products/lowStock.ts'
 import { withCostsOfYear } from '../stock/yearCosts.ts'

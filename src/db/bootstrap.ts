@@ -19,7 +19,7 @@ import {
 } from './connections.ts'
 import { initEtaTables } from './einvoiceTables.ts'
 import { assertNotNewer, isBehind, migrationEngine, OLDER_PROGRAM } from './migrations/engine.ts'
-import { rebuildAfterOlderVersion } from './olderWork.ts'
+import { rebuildAfterOlderVersion } from './olderVersions.ts'
 import { isOpenElsewhere } from './otherPrograms.ts'
 import { ensureRolesAndPermissions } from './permissions.ts'
 import { ensurePrimaryAdmin, markPrimaryAdmins } from './primaryAdmin.ts'

@@ -1,6 +1,6 @@
 /** Normalizes digits in the codes and numbers that requests send. */
 import { latinDigits } from '../../core/text.ts'
-import { snakeCase } from './sent.ts'
+import { snakeCase } from './requestFields.ts'
 
 /** Matches fields with codes: `code`, `invoice_number`, `serialNumbers`, `phone`, `national_id`. */
 const CODE_FIELD =

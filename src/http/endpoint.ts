@@ -12,9 +12,9 @@ import { sendAnswer } from './longAnswer.ts'
 import { assertNumberRead } from './numbers.ts'
 import { Refusal, type RefusalOptions } from './refusal.ts'
 import type { Run } from './routes.ts'
-import { checkedOnRead, type FieldTest } from './sent.ts'
+import { checkedOnRead, type FieldTest } from './requestFields.ts'
 import { assertUnchanged } from './unchanged.ts'
-import { Postponed } from './underWay.ts'
+import { Postponed } from './requestScheduling.ts'
 
 export interface EndpointOptions<T> {
   /** 200 by default. */

@@ -6,7 +6,7 @@ import { LongList } from '../db/longList.ts'
 import { sendSuccess } from './envelope.ts'
 import type { Success } from './formAnswers.ts'
 import { inTurns } from './turns.ts'
-import { currentReadRequest } from './underWay.ts'
+import { currentReadRequest } from './requestScheduling.ts'
 
 type Long = LongList | readonly unknown[]
 

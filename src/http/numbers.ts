@@ -4,7 +4,7 @@ import { readNumber } from '../../core/numbers.ts'
 import type { Connection } from '../db/connection.ts'
 import { getDatabase } from '../db/connections.ts'
 import { Refusal } from './refusal.ts'
-import { snakeCase } from './sent.ts'
+import { snakeCase } from './requestFields.ts'
 
 /** The names of all numeric and all text columns in a database. */
 interface Columns {

@@ -1,12 +1,12 @@
 /**
  * Runs long work in steps, because the server has a single thread: between two steps, other requests are
- * handled. `underWay.ts` decides whose step is next.
+ * handled. `requestScheduling.ts` decides whose step is next.
  */
 import { setImmediate as nextEventLoopTurn } from 'node:timers/promises'
 import { db } from '../db/connections.ts'
 import type { Figures, LongList } from '../db/longList.ts'
 import { Refusal } from './refusal.ts'
-import { currentReadRequest } from './underWay.ts'
+import { currentReadRequest } from './requestScheduling.ts'
 
 /**
  * Runs long work step by step, and lets other requests be handled in between. Throws if the database is
@@ -42,7 +42,7 @@ export const mapInTurns = <Item, Result>(
 
 /**
  * Like `flatMap`, but lets other requests be handled in between. If many results accumulate, the request may
- * have to wait for a slot: see `underWay.ts`.
+ * have to wait for a slot: see `requestScheduling.ts`.
  */
 export async function flatMapInTurns<Item, Found>(
   items: Iterable<Item>,

@@ -1,6 +1,6 @@
 import { readNumber, round } from '../../core/numbers.ts'
 import { Refusal } from '../http/refusal.ts'
-import { readField, readTextField } from '../http/sent.ts'
+import { readField, readTextField } from '../http/requestFields.ts'
 
 export { readField, readTextField }
 

@@ -1,7 +1,7 @@
 import { db } from '../db/connections.ts'
 import { type DataConfig, dataConfigService } from '../db/dataLocation.ts'
 import { Refusal } from '../http/refusal.ts'
-import { userMessageOf } from './trouble.ts'
+import { userMessageOf } from './errorMessages.ts'
 
 /**
  * Runs the steps that make the server work for another company. `work` must not wait for anything, so that no

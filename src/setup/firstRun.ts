@@ -12,7 +12,7 @@ import { changeOver } from './changeOver.ts'
 import { completeSetup } from './completion.ts'
 import { createCompany, recoverCompany } from './firstCompany.ts'
 import { folderOrDefault, folderRefusal, prepareFolder } from './folder.ts'
-import { assertNotInUse } from './occupant.ts'
+import { assertNotInUse } from './existingCompany.ts'
 import { verifySetupPersistence } from './persistence.ts'
 import {
   type Caller,
@@ -41,12 +41,12 @@ export function completeFirstRun(sent: Sent, caller: Caller): FirstRunResult {
 }
 
 function setUp(form: FirstRunForm, { dataPath, force }: Place, caller: Caller): FirstRunResult {
-  const known = replaceCompanyDatabase(() => {
+  const existingCompany = replaceCompanyDatabase(() => {
     openFile(dataPath)
     return hasTable(db, 'companies') ? findCompany(form.company, dataPath, force) : undefined
   })
   runSeed()
-  const { companyId, userId } = known ? recoverCompany(known, form) : createCompany(form)
+  const { companyId, userId } = existingCompany ? recoverCompany(existingCompany, form) : createCompany(form)
   const { password } = form.admin
   verifySetupPersistence({ dbPath: db.getActivePath(), companyId, userId, plainPassword: password })
 
@@ -68,7 +68,7 @@ function setUp(form: FirstRunForm, { dataPath, force }: Place, caller: Caller): 
   return {
     success: true,
     verified: true,
-    recovered: known !== undefined,
+    recovered: existingCompany !== undefined,
     message: `تم إعداد منشأة (${company.name}) وفتح بيئة العمل بنجاح.`,
     ...completed,
     user: { ...completed.user, role: 'مدير الشركة (Company Admin)' },

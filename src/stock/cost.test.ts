@@ -18,7 +18,7 @@ it('only cost.ts changes the cost of products', () => {
     .map((file) => file.replaceAll('\\', '/'))
     .filter((file) => !/migrations|\.(test|bench|fixture)\.ts$/.test(file))
     .filter((file) => !(readFileSync(src + file, 'utf8').match(UPDATES) ?? []).every(leavesCostUnchanged))
-  // `olderWork.ts` repeats changes made by an earlier version. `maintenance.ts` removes the cost from the form's data
+  // `olderVersions.ts` repeats changes made by an earlier version. `maintenance.ts` removes the cost from the form's data
   // before it writes the rest.
-  assert.deepEqual(writers.sort(), ['db/olderWork.ts', 'stock/cost.ts', 'stock/products/maintenance.ts'])
+  assert.deepEqual(writers.sort(), ['db/olderVersions.ts', 'stock/cost.ts', 'stock/products/maintenance.ts'])
 })

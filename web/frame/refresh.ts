@@ -5,7 +5,7 @@ import { fetchNotifications } from '../shell/notifications.ts'
 import { currentView, handleHashChange, shownTab } from '../shell/router.ts'
 import { currentScreen, mayOpenScreen } from '../shell/routes.ts'
 import { rendererOf } from '../shell/screens.ts'
-import { hideBanner, isBannerShown, NOT_REFRESHED, RESTORED, showBanner } from '../shell/standingWords.ts'
+import { hideBanner, isBannerShown, NOT_REFRESHED, RESTORED, showBanner } from '../shell/banners.ts'
 import { discardInput, hasUnsavedInput, wouldLoseInput } from '../shell/typedInput.ts'
 
 /**

@@ -1,6 +1,6 @@
 /** Finds records that colleagues have added or renamed while a form is open. */
 import { callApi } from './api.ts'
-import { type ListHistory, listHistoryOf } from './heldLists.ts'
+import { type ListHistory, listHistoryOf } from './listCache.ts'
 import { runForLoad } from './latest.ts'
 
 /** The shortest time between two loads of a list: every typed letter without a match asks for one. */

@@ -1,5 +1,5 @@
 import { getLocalDateString, mapToIanaTimezone } from '../../core/dates.ts'
-import { applyListChanges, cachedList } from './heldLists.ts'
+import { applyListChanges, cachedList } from './listCache.ts'
 import { getCurrentLoad } from './latest.ts'
 import { getCurrentSubmission } from './sending.ts'
 import { readCompany, readToken } from './session.ts'

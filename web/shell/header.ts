@@ -2,7 +2,7 @@
 import { roleLabel } from '../../core/roles.ts'
 import { html, icon, render } from '../kit/index.ts'
 import { applyMenuPreferencesToUI } from './menu.ts'
-import { setElementTexts } from './places.ts'
+import { setElementTexts } from './elementTexts.ts'
 import { findScreen } from './routes.ts'
 import { rendererOf } from './screens.ts'
 import { isAdmin, session } from './session.ts'

@@ -7,13 +7,13 @@ import { clearPreviousYear, hasYearChanged, reloadSettings } from './fiscalYear.
 import { erpModules } from './modules.ts'
 import { fetchNotifications } from './notifications.ts'
 import { handleSessionEnd, onSignedInAgain, whenSignedInAgain } from './passwordInPlace.ts'
-import { setElementTexts } from './places.ts'
+import { setElementTexts } from './elementTexts.ts'
 import { isShownDatabase } from './requests.ts'
 import { areRightsOutdated, markRightsDrawn, reloadSession } from './rights.ts'
 import { currentView, handleHashChange, shownTab, viewContainer } from './router.ts'
 import { currentScreen, mayOpenScreen } from './routes.ts'
 import { affectsEveryPage, affectsRights, refreshTimingOf, rendererOf } from './screens.ts'
-import { isBannerShown, RESTORED, showBanner } from './standingWords.ts'
+import { isBannerShown, RESTORED, showBanner } from './banners.ts'
 import { hasUnsavedInput, leaveWithoutAsking, wouldLoseInput } from './typedInput.ts'
 
 /** Waits for the end of a burst, because one action writes several audit rows, and an import thousands. */

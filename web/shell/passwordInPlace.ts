@@ -21,7 +21,7 @@ import {
   submitWithButton,
 } from '../kit/index.ts'
 import { session } from './session.ts'
-import { isBannerShown, RESTORED } from './standingWords.ts'
+import { isBannerShown, RESTORED } from './banners.ts'
 import { leaveWithoutAsking, wouldLoseInput } from './typedInput.ts'
 
 interface Question {

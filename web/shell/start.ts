@@ -27,7 +27,7 @@ import { handleSessionEnd, watchSignIns } from './passwordInPlace.ts'
 import { handleHashChange, viewContainer } from './router.ts'
 import { session, startSession } from './session.ts'
 import { leaveForSignIn } from './signOut.ts'
-import { hideBanner, showBanner } from './standingWords.ts'
+import { hideBanner, showBanner } from './banners.ts'
 import { leaveWithoutAsking } from './typedInput.ts'
 
 const CLOCK_WARNING_MS = 8000

@@ -4,7 +4,7 @@ import { type DatabaseFileInfo, getPlatformDatabaseMetrics } from '../../db/data
 import { and } from '../../db/sql.ts'
 import type { Ctx } from '../../http/context.ts'
 import { inScope, LIVE_COMPANY } from '../frame.ts'
-import { EFFECTIVE_STATUS, queryUsers, USERS_WITH_STATUS } from '../people/standing.ts'
+import { EFFECTIVE_STATUS, queryUsers, USERS_WITH_STATUS } from '../people/userStatus.ts'
 import { reconcileStaleTombstones } from './deletion/records.ts'
 
 /**

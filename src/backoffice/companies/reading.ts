@@ -8,7 +8,7 @@ import { and, containing, equal } from '../../db/sql.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { inScope, pageClause, pagination, readPage } from '../frame.ts'
-import { fileOf } from '../people/standing.ts'
+import { fileOf } from '../people/userStatus.ts'
 import { reconcileStaleTombstones } from './deletion/records.ts'
 
 /** A company's row in the platform file. */

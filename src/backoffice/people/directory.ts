@@ -9,7 +9,7 @@ import { and, containing, equal, inList, type SqlClause } from '../../db/sql.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { inScope, LIVE_COMPANY, pageClause, pagination, readPage } from '../frame.ts'
-import { EFFECTIVE_STATUS, queryUsers, USERS_WITH_STATUS } from './standing.ts'
+import { EFFECTIVE_STATUS, queryUsers, USERS_WITH_STATUS } from './userStatus.ts'
 
 interface Account {
   id: string

@@ -1,7 +1,7 @@
 import { centralDb } from '../../db/connections.ts'
 import type { Permission } from '../../db/permissionCatalogue.ts'
 import type { PlatformUserDetails } from './directory.ts'
-import { fileOf } from './standing.ts'
+import { fileOf } from './userStatus.ts'
 
 export interface ModulePermissionGroup {
   module: string

@@ -8,7 +8,7 @@ import { endStreams } from '../../http/events.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { auditAdministratorAction } from '../frame.ts'
 import { changeAccount } from '../people/accounts.ts'
-import { readBothFiles } from './copies.ts'
+import { readBothFiles } from './bothFiles.ts'
 import { sessionsOf } from './sessions.ts'
 
 export interface PasswordChange {

@@ -2,7 +2,7 @@ import { endSessions } from '../../access/sessions.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { auditAdministratorAction } from '../frame.ts'
-import { readBothFiles } from './copies.ts'
+import { readBothFiles } from './bothFiles.ts'
 import { describeUserAgent } from './userAgent.ts'
 
 interface StoredSession {

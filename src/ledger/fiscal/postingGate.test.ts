@@ -8,7 +8,7 @@ import { hashPassword } from '../../access/passwords.ts'
 import { settings } from '../../company/settings.ts'
 import { db } from '../../db/connections.ts'
 import { generateFiscalYearPeriods } from './generation.ts'
-import type { PeriodOptions } from './openPlace.ts'
+import type { PeriodOptions } from './openPeriod.ts'
 import { periodOn } from './periods.ts'
 import { assertOpenFor } from './postingGate.ts'
 

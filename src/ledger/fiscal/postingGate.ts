@@ -1,9 +1,9 @@
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
 import type { FiscalYear } from './context.ts'
-import { findExistingPeriod } from './knownPlace.ts'
+import { findExistingPeriod } from './existingPeriod.ts'
 import { assertInYear } from './missingYear.ts'
-import { type PeriodOptions, requireOpenPeriod } from './openPlace.ts'
+import { type PeriodOptions, requireOpenPeriod } from './openPeriod.ts'
 import { assertYearOpen } from './openYear.ts'
 import type { AccountingPeriod } from './periods.ts'
 

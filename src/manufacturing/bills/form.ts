@@ -71,9 +71,9 @@ function readYield(value: unknown): number {
  */
 function readUnit(data: Data, product: Product, stored?: Bom): OutputUnit {
   const ofProduct = unitOf(product.unit)
-  const said = textOf(readField(data, 'outputUnit', 'yieldUnit', 'unit'))
-  if (!said) return stored ? stored.output_unit || 'kg' : (ofProduct ?? 'kg')
-  const unit = unitOf(said)
+  const unitSent = textOf(readField(data, 'outputUnit', 'yieldUnit', 'unit'))
+  if (!unitSent) return stored ? stored.output_unit || 'kg' : (ofProduct ?? 'kg')
+  const unit = unitOf(unitSent)
   if (!unit) throw new Refusal('وحدة قياس شجرة المواد (BOM) يجب أن تكون إما كيلوجرام (kg) أو قطعة (piece).')
   if (ofProduct && ofProduct !== unit && !product.pack_unit) {
     throw new Refusal(

@@ -16,7 +16,7 @@ import type {
   QcInspection,
 } from '../records.ts'
 import { TOLERANCE } from '../requests.ts'
-import { ofYear } from './atWork.ts'
+import { ofYear } from './activeOrders.ts'
 import { coveredQuantity, materialLinesOf, netIssued } from './materials.ts'
 
 export interface OrderFilters {

@@ -83,8 +83,8 @@ export function updateProductionOrder(ctx: Ctx, id: string, data: Data): Product
   const bill = getBom(companyId, readTextField(data, 'bomId', 'recipeId') || order.bom_id)
   if (!bill) throw new Refusal('شجرة المواد (BOM) غير موجودة.')
   if (!bill.is_active) throw new Refusal('شجرة المواد المحددة معطلة حالياً.')
-  const said = readField(data, ...QUANTITY_NAMES)
-  const quantity = quantityOf(said === undefined ? order.target_quantity : said)
+  const quantitySent = readField(data, ...QUANTITY_NAMES)
+  const quantity = quantityOf(quantitySent === undefined ? order.target_quantity : quantitySent)
   const destination =
     warehouseNamed(companyId, data, 'destinationWarehouseId', 'warehouseId') ?? order.destination_warehouse_id
   const plan = {

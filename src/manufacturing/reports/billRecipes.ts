@@ -1,7 +1,7 @@
 import { matchesSearch } from '../../../core/reportMatching.ts'
 import { db } from '../../db/connections.ts'
 import { and, type SqlClause } from '../../db/sql.ts'
-import { activeWithin } from '../orders/atWork.ts'
+import { activeWithin } from '../orders/activeOrders.ts'
 import type { Bom } from '../records.ts'
 import { type DateRange, filterValue } from './filters.ts'
 import { type DateRule, matchesProductAndCategory, ofStatus, ofWarehouse, within } from './orders.ts'

@@ -2,7 +2,7 @@ import { db } from '../../db/connections.ts'
 import { equal } from '../../db/sql.ts'
 import { flatMapInTurns } from '../../http/turns.ts'
 import type { StoredIssue } from '../costing/inputs.ts'
-import { activeWithin } from '../orders/atWork.ts'
+import { activeWithin } from '../orders/activeOrders.ts'
 import { filterValue } from './filters.ts'
 import {
   type ConsumingOrder,

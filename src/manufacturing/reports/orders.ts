@@ -1,7 +1,7 @@
 import { FINISHED_GOODS, matchesProductCategory } from '../../../core/reportMatching.ts'
 import { db } from '../../db/connections.ts'
 import { and, equal, inList, type SqlClause } from '../../db/sql.ts'
-import { activeWithin } from '../orders/atWork.ts'
+import { activeWithin } from '../orders/activeOrders.ts'
 import type { ProductionOrder, ProductionOrderStatus } from '../records.ts'
 import { type DateRange, filterValue, type ReportFilters } from './filters.ts'
 import type { ReportRun } from './run.ts'

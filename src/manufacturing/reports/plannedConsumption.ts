@@ -1,6 +1,6 @@
 import { flatMapInTurns } from '../../http/turns.ts'
 import type { StoredIssue } from '../costing/inputs.ts'
-import { activeWithin } from '../orders/atWork.ts'
+import { activeWithin } from '../orders/activeOrders.ts'
 import { TOLERANCE } from '../requests.ts'
 import { filterValue } from './filters.ts'
 import {

@@ -21,7 +21,7 @@ import {
   type ProductionOrderFigures,
 } from '../costing/orderCosting.ts'
 import type { PlannedMaterial } from '../costing/plan.ts'
-import { startOf } from '../orders/atWork.ts'
+import { startOf } from '../orders/activeOrders.ts'
 import { netIssued } from '../orders/materials.ts'
 import type { BomItem, ProductionOrder } from '../records.ts'
 import {

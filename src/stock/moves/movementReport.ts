@@ -7,7 +7,7 @@ import { type Cursor, type ListPart, LongList } from '../../db/longList.ts'
 import { requireOwned } from '../../db/owned.ts'
 import { and, inList } from '../../db/sql.ts'
 import { Refusal } from '../../http/refusal.ts'
-import { readTextField } from '../../http/sent.ts'
+import { readTextField } from '../../http/requestFields.ts'
 import { flatMapInTurns } from '../../http/turns.ts'
 import {
   buildStockMoveFyClause,

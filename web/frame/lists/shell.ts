@@ -27,7 +27,7 @@ import {
 } from './extent.ts'
 import { loadOlderOnScroll } from './older.ts'
 import { exportModuleToExcel, mayOutput, type Output, printModuleTable } from './output.ts'
-import { keepScrollPosition } from './places.ts'
+import { keepScrollPosition } from './scrollPositions.ts'
 import { countBadgeOf, showProgressOf } from './progress.ts'
 import { fillSearchCache, isLoaded, readList, type ShownList } from './shown.ts'
 

@@ -19,7 +19,7 @@ import {
 import { noMatchText } from '../../shell/lists.ts'
 import { erpModules } from '../../shell/modules.ts'
 import { queryOf } from '../accounting/reports/parts.ts'
-import type { ReportsState } from '../accounting/reports/wayBack.ts'
+import type { ReportsState } from '../accounting/reports/returnToReport.ts'
 import { partyOption } from '../trade/editors/editor.ts'
 
 export type ReportTab =

@@ -10,7 +10,7 @@ import { type CompanyWorkstation, workstationsOf } from '../../../platform/order
 import { type CompanyRecord, findCompany } from '../reading.ts'
 import { earlierBackup, writeBackup } from './backupFile.ts'
 import { completeDeletion } from './completion.ts'
-import { signWipeCommands } from './orders.ts'
+import { signWipeCommands } from './wipeCommands.ts'
 import { countContents } from './preview.ts'
 import {
   type NewTombstone,

@@ -1,6 +1,6 @@
 import { centralDb } from '../../../db/connections.ts'
 import { Refusal } from '../../../http/refusal.ts'
-import { EFFECTIVE_STATUS, queryUsers, USERS_WITH_STATUS } from '../../people/standing.ts'
+import { EFFECTIVE_STATUS, queryUsers, USERS_WITH_STATUS } from '../../people/userStatus.ts'
 import { findCompany } from '../reading.ts'
 import { type Tombstone, tombstoneOf } from './records.ts'
 

@@ -19,7 +19,7 @@ import { withRight } from '../../../shell/session.ts'
 import { assertFiscalYearModifiable } from '../../fiscal/model.ts'
 import { accountingChanged } from '../state.ts'
 import { ADJUSTMENT, type DatedKind, OPENING } from './datedKinds.ts'
-import { EntryPeriodFields, loadCalendar } from './entryPlace.ts'
+import { EntryPeriodFields, loadCalendar } from './entryPeriodFields.ts'
 import { LINES_PLACE, LineGrid } from './lines.ts'
 
 interface DatedFields {

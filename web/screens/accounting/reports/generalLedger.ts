@@ -42,7 +42,7 @@ import {
   queryOf,
   readPeriod,
 } from './parts.ts'
-import { type ReturnContext, returnBanner } from './wayBack.ts'
+import { type ReturnContext, returnBanner } from './returnToReport.ts'
 
 interface LedgerState extends Period {
   accountId: string | null

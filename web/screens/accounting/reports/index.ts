@@ -1,4 +1,4 @@
 export { renderGeneralLedgerTab } from './generalLedger.ts'
 export { renderTrialBalanceTab } from './trialBalance.ts'
 
-import './wayBack.ts'
+import './returnToReport.ts'

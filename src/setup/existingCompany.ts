@@ -11,7 +11,7 @@ import { hasTable } from '../db/schema.ts'
 import { Refusal } from '../http/refusal.ts'
 import { existingFolder, folderRefusal, isInUse, usableFolder } from './folder.ts'
 import { getSetupStatus } from './status.ts'
-import { userMessageOf } from './trouble.ts'
+import { userMessageOf } from './errorMessages.ts'
 import type { ValidDirectory } from './types.ts'
 
 /**

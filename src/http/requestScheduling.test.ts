@@ -13,7 +13,7 @@ import { createFront } from './front.ts'
 import { requireAuth } from './guards.ts'
 import { row } from './routes.ts'
 import { collectInTurns, flatMapInTurns } from './turns.ts'
-import { runScheduled } from './underWay.ts'
+import { runScheduled } from './requestScheduling.ts'
 
 const services: Record<string, () => unknown> = {}
 const run = endpoint(({ params }) => services[params.id]?.())
