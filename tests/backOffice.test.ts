@@ -7,7 +7,7 @@ import { describe, it } from 'node:test'
 import { logSuperAdminAudit } from '../src/audit/backOffice.ts'
 import type { AdministratorDetails } from '../src/backoffice/people/administrators.ts'
 import { backOfficeSections } from '../src/backoffice/routes.ts'
-import { queuePasswordResetCommand } from '../src/platform/orders/commands.ts'
+import { queuePasswordResetCommand } from '../src/platform/commands/commands.ts'
 import {
   ADMIN,
   CLERK,

@@ -10,8 +10,8 @@ import { db } from '../src/db/connections.ts'
 import { computeFileHash } from '../src/db/files.ts'
 import { MIGRATIONS } from '../src/db/migrations/registry.ts'
 import { appPaths } from '../src/db/paths.ts'
-import { completeFirstRun } from '../src/setup/firstRun.ts'
 import { examineFolder } from '../src/setup/existingCompany.ts'
+import { completeFirstRun } from '../src/setup/firstRun.ts'
 import { COMPANY, startServer } from './harness.ts'
 
 const { home } = appPaths()

@@ -8,9 +8,9 @@ import { centralDb, db } from '../db/connections.ts'
 import { broadcast } from '../http/events.ts'
 import { reportBackupStatus } from '../http/networkRoutes.ts'
 import { onStartup } from '../startup.ts'
-import { createBackupInWorker } from './workerQueue.ts'
 import type { BackupCreationResult } from './create.ts'
 import { getDefaultBackupDir, localTime, PACKAGE_EXTENSION, removeIfPossible } from './places.ts'
+import { createBackupInWorker } from './workerQueue.ts'
 
 export interface BackupStatus {
   hasRecentBackup: boolean

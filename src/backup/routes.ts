@@ -7,6 +7,7 @@ import { endpoint } from '../http/endpoint.ts'
 import { type Guard, refuse, requireAuth, requireCompanyAdmin } from '../http/guards.ts'
 import { Refusal } from '../http/refusal.ts'
 import { row } from '../http/routes.ts'
+import type { ValidBackup } from './contents.ts'
 import {
   createBackupInWorker,
   getProgress,
@@ -14,7 +15,6 @@ import {
   runExclusivelyOnSameData,
   validateBackupInWorker,
 } from './workerQueue.ts'
-import type { ValidBackup } from './contents.ts'
 import './daily.ts'
 import { PASSWORD_REQUIRED } from './oldPackages.ts'
 import { openFolder } from './openFolder.ts'

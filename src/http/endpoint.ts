@@ -11,10 +11,10 @@ import { requestedPart } from './listParts.ts'
 import { sendAnswer } from './longAnswer.ts'
 import { assertNumberRead } from './numbers.ts'
 import { Refusal, type RefusalOptions } from './refusal.ts'
-import type { Run } from './routes.ts'
 import { checkedOnRead, type FieldTest } from './requestFields.ts'
-import { assertUnchanged } from './unchanged.ts'
 import { Postponed } from './requestScheduling.ts'
+import type { Run } from './routes.ts'
+import { assertUnchanged } from './unchanged.ts'
 
 export interface EndpointOptions<T> {
   /** 200 by default. */

@@ -5,8 +5,8 @@ import { constants, createGunzip, createGzip, type ZlibOptions } from 'node:zlib
 import { LongList } from '../db/longList.ts'
 import { sendSuccess } from './envelope.ts'
 import type { Success } from './formAnswers.ts'
-import { inTurns } from './turns.ts'
 import { currentReadRequest } from './requestScheduling.ts'
+import { inTurns } from './turns.ts'
 
 type Long = LongList | readonly unknown[]
 

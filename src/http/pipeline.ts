@@ -6,8 +6,8 @@ import type { Company } from '../access/types.ts'
 import { db } from '../db/connections.ts'
 import type { Ctx } from './context.ts'
 import { sendNotFound } from './envelope.ts'
-import { dispatch, type Section } from './routes.ts'
 import { runScheduled } from './requestScheduling.ts'
+import { dispatch, type Section } from './routes.ts'
 
 /** What the client has sent about its clock. Empty texts if it sent nothing. */
 interface ClientTime {

@@ -11,9 +11,9 @@ import type { Ctx } from './context.ts'
 import { endpoint } from './endpoint.ts'
 import { createFront } from './front.ts'
 import { requireAuth } from './guards.ts'
+import { runScheduled } from './requestScheduling.ts'
 import { row } from './routes.ts'
 import { collectInTurns, flatMapInTurns } from './turns.ts'
-import { runScheduled } from './requestScheduling.ts'
 
 const services: Record<string, () => unknown> = {}
 const run = endpoint(({ params }) => services[params.id]?.())

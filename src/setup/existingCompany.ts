@@ -9,9 +9,9 @@ import { companyDbFile } from '../db/dataLocation.ts'
 import { assertNotNewer } from '../db/migrations/engine.ts'
 import { hasTable } from '../db/schema.ts'
 import { Refusal } from '../http/refusal.ts'
+import { userMessageOf } from './errorMessages.ts'
 import { existingFolder, folderRefusal, isInUse, usableFolder } from './folder.ts'
 import { getSetupStatus } from './status.ts'
-import { userMessageOf } from './errorMessages.ts'
 import type { ValidDirectory } from './types.ts'
 
 /**

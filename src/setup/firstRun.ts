@@ -10,9 +10,9 @@ import { runSeed } from '../db/seed.ts'
 import { Refusal } from '../http/refusal.ts'
 import { changeOver } from './changeOver.ts'
 import { completeSetup } from './completion.ts'
+import { assertNotInUse } from './existingCompany.ts'
 import { createCompany, recoverCompany } from './firstCompany.ts'
 import { folderOrDefault, folderRefusal, prepareFolder } from './folder.ts'
-import { assertNotInUse } from './existingCompany.ts'
 import { verifySetupPersistence } from './persistence.ts'
 import {
   type Caller,

@@ -14,8 +14,8 @@ import { DEFAULT_DB_PATH, db } from '../db/connections.ts'
 import { databaseNumber, renumberDatabase } from '../db/databaseNumber.ts'
 import { dataConfigService } from '../db/dataLocation.ts'
 import { appPaths } from '../db/paths.ts'
-import { completeFirstRun } from './firstRun.ts'
 import { examineFolder } from './existingCompany.ts'
+import { completeFirstRun } from './firstRun.ts'
 import { reopenCompany } from './reopen.ts'
 
 const CALLER = { ipAddress: '10.0.0.7', userAgent: 'test' }

@@ -1,11 +1,11 @@
 /** Reloads what is on screen. The open tab, the scroll position and unsaved input stay. */
 import { rowKeyOf } from '../kit/focus.ts'
 import { act, bidi, callMember, type Failure, html, icon, onFailedRefresh, showToast } from '../kit/index.ts'
+import { hideBanner, isBannerShown, NOT_REFRESHED, RESTORED, showBanner } from '../shell/banners.ts'
 import { fetchNotifications } from '../shell/notifications.ts'
 import { currentView, handleHashChange, shownTab } from '../shell/router.ts'
 import { currentScreen, mayOpenScreen } from '../shell/routes.ts'
 import { rendererOf } from '../shell/screens.ts'
-import { hideBanner, isBannerShown, NOT_REFRESHED, RESTORED, showBanner } from '../shell/banners.ts'
 import { discardInput, hasUnsavedInput, wouldLoseInput } from '../shell/typedInput.ts'
 
 /**

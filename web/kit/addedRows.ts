@@ -1,7 +1,7 @@
 /** Finds records that colleagues have added or renamed while a form is open. */
 import { callApi } from './api.ts'
-import { type ListHistory, listHistoryOf } from './listCache.ts'
 import { runForLoad } from './latest.ts'
+import { type ListHistory, listHistoryOf } from './listCache.ts'
 
 /** The shortest time between two loads of a list: every typed letter without a match asks for one. */
 const MIN_RELOAD_INTERVAL_MS = 3000

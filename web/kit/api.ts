@@ -1,6 +1,6 @@
 import { getLocalDateString, mapToIanaTimezone } from '../../core/dates.ts'
-import { applyListChanges, cachedList } from './listCache.ts'
 import { getCurrentLoad } from './latest.ts'
+import { applyListChanges, cachedList } from './listCache.ts'
 import { getCurrentSubmission } from './sending.ts'
 import { readCompany, readToken } from './session.ts'
 import { showSuccessWarning } from './toast.ts'

@@ -1,8 +1,8 @@
 /** Shows company, user and role in the sidebar, the top bar and the user menu. */
 import { roleLabel } from '../../core/roles.ts'
 import { html, icon, render } from '../kit/index.ts'
-import { applyMenuPreferencesToUI } from './menu.ts'
 import { setElementTexts } from './elementTexts.ts'
+import { applyMenuPreferencesToUI } from './menu.ts'
 import { findScreen } from './routes.ts'
 import { rendererOf } from './screens.ts'
 import { isAdmin, session } from './session.ts'

@@ -20,8 +20,8 @@ import {
   signIn,
   submitWithButton,
 } from '../kit/index.ts'
-import { session } from './session.ts'
 import { isBannerShown, RESTORED } from './banners.ts'
+import { session } from './session.ts'
 import { leaveWithoutAsking, wouldLoseInput } from './typedInput.ts'
 
 interface Question {

@@ -1,13 +1,13 @@
 /** Shows the screen that the address names. */
 import { abortRemovedLoads, act, type Html, html, icon, render, statusCard } from '../kit/index.ts'
+import { hideBanner, NOT_REFRESHED } from './banners.ts'
+import { setElementTexts } from './elementTexts.ts'
 import { markMenu } from './menu.ts'
 import { erpModules } from './modules.ts'
-import { setElementTexts } from './elementTexts.ts'
 import { currentRoute, currentScreen, findScreen, mayOpenScreen } from './routes.ts'
 import type { Renderer, Screen } from './screens.ts'
 import { scriptErrors } from './scriptErrors.ts'
 import { NO_PERMISSION } from './session.ts'
-import { hideBanner, NOT_REFRESHED } from './banners.ts'
 
 const RETRIES = 20
 const RETRY_MS = 100

@@ -18,6 +18,7 @@ import {
   showToast,
   statusCard,
 } from '../kit/index.ts'
+import { hideBanner, showBanner } from './banners.ts'
 import { ANSWER_LIMIT_MS, loadActiveFiscalYearConfig } from './fiscalYear.ts'
 import { renderHeaderAndSidebar } from './header.ts'
 import { initLanEventSubscription } from './liveEvents.ts'
@@ -27,7 +28,6 @@ import { handleSessionEnd, watchSignIns } from './passwordInPlace.ts'
 import { handleHashChange, viewContainer } from './router.ts'
 import { session, startSession } from './session.ts'
 import { leaveForSignIn } from './signOut.ts'
-import { hideBanner, showBanner } from './banners.ts'
 import { leaveWithoutAsking } from './typedInput.ts'
 
 const CLOCK_WARNING_MS = 8000

@@ -14,12 +14,12 @@ import {
   getCommandStatus,
   listCompanyCommands,
   queuePasswordResetCommand,
-} from '../../../src/platform/orders/commands.ts'
-import { commandKeys } from '../../../src/platform/orders/keys.ts'
-import { sealPassword } from '../../../src/platform/orders/sealing.ts'
-import { proofOf, signCommand } from '../../../src/platform/orders/signing.ts'
-import { signWipeCommand } from '../../../src/platform/orders/wipes.ts'
-import { workstationsOf } from '../../../src/platform/orders/workstations.ts'
+} from '../../../src/platform/commands/commands.ts'
+import { commandKeys } from '../../../src/platform/commands/keys.ts'
+import { sealPassword } from '../../../src/platform/commands/sealing.ts'
+import { proofOf, signCommand } from '../../../src/platform/commands/signing.ts'
+import { signWipeCommand } from '../../../src/platform/commands/wipes.ts'
+import { workstationsOf } from '../../../src/platform/commands/workstations.ts'
 import {
   ADMIN,
   CLERK,

@@ -1,4 +1,4 @@
-import type { WorkstationKeys } from '../../../src/platform/orders/keys.ts'
+import type { WorkstationKeys } from '../../../src/platform/commands/keys.ts'
 import { JsonFile } from '../jsonFile.ts'
 
 /** The company that works here, and the keys for its orders. */

@@ -1,10 +1,10 @@
-import { type PasswordResetClaims, temporaryPasswordFault } from '../../../core/orders/orders.ts'
+import { type PasswordResetClaims, temporaryPasswordFault } from '../../../core/commands/commands.ts'
 import { hashPassword } from '../../../src/access/passwords.ts'
 import { PROCESSED_COMMANDS } from '../../../src/db/builtInTables.ts'
 import type { Connection } from '../../../src/db/connection.ts'
 import { withCompanyFile } from '../../../src/db/connections.ts'
 import { ensureTable } from '../../../src/db/schema.ts'
-import { openPassword } from '../../../src/platform/orders/sealing.ts'
+import { openPassword } from '../../../src/platform/commands/sealing.ts'
 
 const FAULTS = {
   SHORT: 'POLICY_VIOLATION: يجب ألا تقل كلمة المرور عن 8 أحرف.',

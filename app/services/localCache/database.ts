@@ -6,7 +6,7 @@ import { type AnyRow, Connection, type RunResult, type Value } from '../../../sr
 import { appPaths } from '../../../src/db/paths.ts'
 import { ensureTable, hasTable, insertIfMissing } from '../../../src/db/schema.ts'
 import { identifier, insertion, type Row } from '../../../src/db/sql.ts'
-import { type Sealed, seal, unseal } from '../../../src/platform/orders/sealing.ts'
+import { type Sealed, seal, unseal } from '../../../src/platform/commands/sealing.ts'
 import { cancelJournalEntry, deleteJournalEntry, postJournalEntry } from './ledger.ts'
 import { SEED_ACCOUNTS, TABLES } from './schema.ts'
 

@@ -1,5 +1,5 @@
 import { decodedId, type Row } from '../../http/routes.ts'
-import { listCompanyCommands } from '../../platform/orders/commands.ts'
+import { listCompanyCommands } from '../../platform/commands/commands.ts'
 import { officeRow } from '../frame.ts'
 import { deleteCompany } from './deletion/deletion.ts'
 import { getCompanyDeletionPreview } from './deletion/preview.ts'

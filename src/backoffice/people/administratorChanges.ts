@@ -1,5 +1,5 @@
 import { isPrimary } from '../../../core/administrators.ts'
-import { temporaryPasswordFault } from '../../../core/orders/orders.ts'
+import { temporaryPasswordFault } from '../../../core/commands/commands.ts'
 import { normalizeLogin, textOf } from '../../../core/text.ts'
 import { generateId, hashPassword } from '../../access/passwords.ts'
 import { endSessions } from '../../access/sessions.ts'

@@ -2,11 +2,15 @@ import { randomBytes } from 'node:crypto'
 import { rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { basename, join } from 'node:path'
-import { createBackupInWorker, restoreBackupInWorker, validateBackupInWorker } from '../../backup/workerQueue.ts'
 import type { BackupCreationResult } from '../../backup/create.ts'
 import { PASSWORD_REQUIRED } from '../../backup/oldPackages.ts'
 import { getDefaultBackupDir } from '../../backup/places.ts'
 import type { RestoreResult } from '../../backup/restore.ts'
+import {
+  createBackupInWorker,
+  restoreBackupInWorker,
+  validateBackupInWorker,
+} from '../../backup/workerQueue.ts'
 import { statOf } from '../../db/files.ts'
 import type { Ctx } from '../../http/context.ts'
 import { contentDisposition, sendFile } from '../../http/files.ts'

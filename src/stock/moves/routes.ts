@@ -1,7 +1,7 @@
 import { endpoint } from '../../http/endpoint.ts'
 import { can } from '../../http/guards.ts'
-import { type Row, row } from '../../http/routes.ts'
 import { readTextField } from '../../http/requestFields.ts'
+import { type Row, row } from '../../http/routes.ts'
 import { getStockMove } from './detail.ts'
 import { moveList } from './history.ts'
 import { getProductLedger } from './ledger.ts'

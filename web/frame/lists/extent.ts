@@ -4,8 +4,8 @@ import { getPreference, getQuery, isSearching } from '../../engines/index.ts'
 import { type Answer, accepted } from '../../kit/index.ts'
 import { moduleConfigs } from './definition.ts'
 import { extendList, type LoadedRows, loadTotals, type ReportProgress } from './loading.ts'
-import { wasLeftScrolled } from './scrollPositions.ts'
 import { moduleData } from './rows.ts'
+import { wasLeftScrolled } from './scrollPositions.ts'
 
 interface Extent {
   path: string

@@ -5,8 +5,8 @@
 import type { Figures } from '../../../src/db/longList.ts'
 import type { ListChanges } from '../../../src/http/listChanges.ts'
 import type { PartChanges } from '../../../src/http/listParts.ts'
-import { cachedList, cacheList, rebuildRows } from '../../kit/listCache.ts'
 import { type Answer, accepted, callApi, getCurrentLoad, refused, runForLoad } from '../../kit/index.ts'
+import { cachedList, cacheList, rebuildRows } from '../../kit/listCache.ts'
 
 type Rows = readonly object[]
 

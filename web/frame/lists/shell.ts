@@ -27,8 +27,8 @@ import {
 } from './extent.ts'
 import { loadOlderOnScroll } from './older.ts'
 import { exportModuleToExcel, mayOutput, type Output, printModuleTable } from './output.ts'
-import { keepScrollPosition } from './scrollPositions.ts'
 import { countBadgeOf, showProgressOf } from './progress.ts'
+import { keepScrollPosition } from './scrollPositions.ts'
 import { fillSearchCache, isLoaded, readList, type ShownList } from './shown.ts'
 
 /** Draws a list whose rows have been loaded. */

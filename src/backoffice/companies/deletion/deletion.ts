@@ -6,11 +6,10 @@ import { centralDb } from '../../../db/connections.ts'
 import { updateRow } from '../../../db/rows.ts'
 import type { Ctx } from '../../../http/context.ts'
 import { Refusal } from '../../../http/refusal.ts'
-import { type CompanyWorkstation, workstationsOf } from '../../../platform/orders/workstations.ts'
+import { type CompanyWorkstation, workstationsOf } from '../../../platform/commands/workstations.ts'
 import { type CompanyRecord, findCompany } from '../reading.ts'
 import { earlierBackup, writeBackup } from './backupFile.ts'
 import { completeDeletion } from './completion.ts'
-import { signWipeCommands } from './wipeCommands.ts'
 import { countContents } from './preview.ts'
 import {
   type NewTombstone,
@@ -19,6 +18,7 @@ import {
   type Tombstone,
   tombstoneOf,
 } from './records.ts'
+import { signWipeCommands } from './wipeCommands.ts'
 
 /**
  * Deletes a company for good. A backup and the tombstone are written before the first row is deleted, and

@@ -1,5 +1,5 @@
-import { signWipeCommand } from '../../../platform/orders/wipes.ts'
-import type { CompanyWorkstation } from '../../../platform/orders/workstations.ts'
+import { signWipeCommand } from '../../../platform/commands/wipes.ts'
+import type { CompanyWorkstation } from '../../../platform/commands/workstations.ts'
 import type { NewDeviceRecord, Tombstone } from './records.ts'
 
 type Deletion = Pick<Tombstone, 'id' | 'company_id' | 'company_name' | 'wipe_local_data'>

@@ -1,5 +1,5 @@
 /** The dialog for an administrator's new password, which ends all his sessions. */
-import { temporaryPasswordFault } from '../../../../core/orders/orders.ts'
+import { temporaryPasswordFault } from '../../../../core/commands/commands.ts'
 import { type ActEvent, act, html, notice, openForm, refused } from '../../../kit/index.ts'
 import { passwordField, saApi, showStrength, strengthMeter } from '../../frame/index.ts'
 import { passwordStrength } from './passwordStrength.ts'

@@ -1,4 +1,4 @@
-import { temporaryPasswordFault } from '../../../../core/orders/orders.ts'
+import { temporaryPasswordFault } from '../../../../core/commands/commands.ts'
 import type { Strength } from '../../frame/index.ts'
 
 /** Rates how hard a password is to guess. One that the server would refuse is weak, however long it is. */

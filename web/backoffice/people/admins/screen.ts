@@ -33,8 +33,8 @@ import { openAdminDetailsModal } from './details.ts'
 import { openChangeAdminPasswordModal } from './password.ts'
 import { openEditAdminProfileModal } from './profile.ts'
 import { openEditAdminPermissionsModal } from './rights.ts'
-import { deleteAdminAccount, toggleAdminStatus } from './status.ts'
 import { _saAdminsState, shownAdmins } from './state.ts'
+import { deleteAdminAccount, toggleAdminStatus } from './status.ts'
 
 export async function renderAdmins(view: HTMLElement): Promise<void> {
   const isLatest = latest(view)

@@ -9,8 +9,8 @@ import {
   hasPermission,
   isPrimary,
 } from '../../../core/administrators.ts'
+import { type PasswordResetClaims, temporaryPasswordFault } from '../../../core/commands/commands.ts'
 import { nowUtc, storedNow } from '../../../core/dates.ts'
-import { type PasswordResetClaims, temporaryPasswordFault } from '../../../core/orders/orders.ts'
 import { textOf } from '../../../core/text.ts'
 import { logSuperAdminAudit } from '../../audit/backOffice.ts'
 import { centralDb } from '../../db/connections.ts'

@@ -1,5 +1,5 @@
 import { createCipheriv, createDecipheriv, hkdfSync, randomBytes } from 'node:crypto'
-import type { EncryptedPayload, PasswordResetClaims } from '../../../core/orders/orders.ts'
+import type { EncryptedPayload, PasswordResetClaims } from '../../../core/commands/commands.ts'
 
 /** Bytes encrypted with AES-256-GCM and a random initialization vector. */
 export interface Sealed {

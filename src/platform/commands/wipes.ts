@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
+import type { WipeOrder } from '../../../core/commands/commands.ts'
 import { nowUtc } from '../../../core/dates.ts'
-import type { WipeOrder } from '../../../core/orders/orders.ts'
 import { commandKeys } from './keys.ts'
 import { signCommand, verifyCommand } from './signing.ts'
 

@@ -1,5 +1,5 @@
 import { createHmac, type KeyObject, sign, timingSafeEqual, verify } from 'node:crypto'
-import { canonicalJson } from '../../../core/orders/canonicalJson.ts'
+import { canonicalJson } from '../../../core/commands/canonicalJson.ts'
 
 export type Claims = Readonly<Record<string, unknown>>
 

@@ -1,5 +1,5 @@
 /** Hands commands out to workstations and records what they report. */
-import { maskSecrets } from '../../../core/orders/orders.ts'
+import { maskSecrets } from '../../../core/commands/commands.ts'
 import { textOf } from '../../../core/text.ts'
 import { logSuperAdminAudit } from '../../audit/backOffice.ts'
 import { centralDb } from '../../db/connections.ts'

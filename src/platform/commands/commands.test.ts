@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { describe, it } from 'node:test'
-import { canonicalJson } from '../../../core/orders/canonicalJson.ts'
+import { canonicalJson } from '../../../core/commands/canonicalJson.ts'
 import {
   ADMIN,
   CLERK,
