@@ -980,6 +980,53 @@ describe('a picker', () => {
     await becomes(seenNow, [['customer', null]])
   })
 
+  it('chooses a new row once per scan, if the list has it before the lookup of its code ends', async () => {
+    await page.evaluate(() => {
+      type Row = { id: string; name: string; code: string }
+      const listed: Row[] = []
+      const { element } = kit.createPicker<Row>({
+        id: 'product',
+        rows: async () => kit.accepted(listed),
+        show: (row) => row,
+        findCode: (code) => {
+          const row = { id: code, name: `صنف ${code}`, code }
+          listed.push(row)
+          seen.push('lookup')
+          return new Promise((resolve) => Object.assign(globalThis, { endLookup: () => resolve(row) }))
+        },
+        onChoose: (row) => seen.push(row?.id),
+        onNextScan: (row) => seen.push(`next ${row.id}`),
+      })
+      document.querySelector('main')?.append(element)
+    })
+    const marked = page.locator('[aria-selected=true]')
+    const enter = async (code: string) => {
+      await page.fill('#product', code)
+      await page.keyboard.press('Enter')
+    }
+    const endLookup = () =>
+      page.evaluate(async () => {
+        ;(globalThis as unknown as { endLookup(): void }).endLookup()
+        await new Promise((next) => setTimeout(next))
+        return seen.splice(0)
+      })
+
+    await enter('101')
+    await becomes(seenNow, ['lookup'])
+    // A click loads the list again.
+    await page.click('#product')
+    await marked.waitFor()
+    await page.keyboard.press('Enter')
+    assert.deepEqual(await endLookup(), ['lookup', '101'])
+
+    // The same code scanned twice means two pieces.
+    await enter('102')
+    await becomes(seenNow, ['lookup'])
+    await enter('102')
+    await becomes(seenNow, ['lookup', '102'])
+    assert.deepEqual(await endLookup(), ['lookup', '102', 'next 102'])
+  })
+
   it('loads a long list in parts, and retries a failed part', async () => {
     await page.evaluate(() => {
       const { element } = kit.createPicker({

@@ -162,8 +162,8 @@ class Picker<T extends object> {
   #awaitedSearch: Promise<unknown> | undefined
   /** The number of running lookups of scanned codes or texts. */
   #runningLookups = 0
-  /** The running `findCode` for the typed code. */
-  #codeLookup: Promise<unknown> | undefined
+  /** The running `findCode` for the typed code. Taking a row from the list drops its result. */
+  #codeLookup: { isDropped: boolean } | undefined
 
   constructor(settings: PickerSettings<T>) {
     const { id, name = id, label, placeholder, required, chosen = null, stored } = settings
@@ -356,13 +356,14 @@ class Picker<T extends object> {
     if (!findCode || !code || this.#codeLookup) return
     // Select the text, so that the next scan replaces it.
     if (document.activeElement === this.#input) this.#input.select()
-    const question = this.#whileLookingUp(findCode(code))
-    this.#codeLookup = question
-    const row = await question
-    const isSuperseded = this.#codeLookup !== question
+    const lookup = { isDropped: false }
+    this.#codeLookup = lookup
+    const row = await this.#whileLookingUp(findCode(code))
+    const isSuperseded = this.#codeLookup !== lookup
     if (!isSuperseded) this.#codeLookup = undefined
-    if (row && isSuperseded) onNextScan?.(row)
-    else if (row) this.choose(row)
+    if (!row || lookup.isDropped) return
+    if (isSuperseded) onNextScan?.(row)
+    else this.choose(row)
   }
 
   /**
@@ -476,6 +477,8 @@ class Picker<T extends object> {
   #choosePosition(position: number): void {
     const row = this.#listed[position]
     if (!row) return
+    // The reloaded list may have a new row before the lookup of its code ends, which would choose it again.
+    if (this.#codeLookup) this.#codeLookup.isDropped = true
     if (this.#choice?.row && this.#settings.show(row).id === this.#choice.id) {
       // The same row again: keep values changed since, such as a price.
       this.#restoreChoice()
