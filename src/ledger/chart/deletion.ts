@@ -1,3 +1,5 @@
+import { currencyUnits } from '../../../core/currency.ts'
+import { getCompanyLocalizationConfig } from '../../company/localization.ts'
 import { db } from '../../db/connections.ts'
 import { requireOwned } from '../../db/owned.ts'
 import { identifier } from '../../db/sql.ts'
@@ -42,13 +44,18 @@ export function checkAccountDeletionSafety(companyId: string, id: string): Delet
     childrenReason(id),
     holdersReason(id, LINES),
     Math.abs(stored.balance) > 0.001 &&
-      `لا يمكن حذف الحساب لأن رصيده الحالي غير صفري (${stored.balance.toLocaleString('en-US')} جنيه). يجب تسوية وتصفية الرصيد قبل الحذف.`,
+      `لا يمكن حذف الحساب لأن رصيده الحالي غير صفري (${stored.balance.toLocaleString('en-US')} ${currencyName(companyId)}). يجب تسوية وتصفية الرصيد قبل الحذف.`,
     ...ACCOUNT_REFERENCES.map((holders) => holdersReason(id, holders)),
   ].filter((reason) => reason !== false)
 
   const { code, name_ar, name_en, balance, is_active, is_system, is_parent, is_posting } = stored
   const account = { id, code, name_ar, name_en, balance, is_active, is_system, is_parent, is_posting }
   return { canDelete: reasons.length === 0, canDeactivate: !isRoot(stored), reasons, account }
+}
+
+function currencyName(companyId: string): string {
+  const { currency } = getCompanyLocalizationConfig(companyId)
+  return currency === 'EGP' ? 'جنيه' : currencyUnits(currency).majorSg
 }
 
 function childrenReason(id: string): string | false {

@@ -284,6 +284,24 @@ it('returns all reasons against a deletion at once', () => {
   assert.deepEqual(checkAccountDeletionSafety(COMPANY, idOf('1')).canDeactivate, false)
 })
 
+it('names the remaining balance of an account in the currency of the company', () => {
+  const id = idOf('329002')
+  updateRow('accounts', id, { balance: 1250.5 })
+  try {
+    for (const [currency, amount] of [
+      ['EGP', '1,250.5 جنيه'],
+      ['SAR', '1,250.5 ريال سعودي'],
+      ['TRY', '1,250.5 TRY'],
+    ]) {
+      updateRow('companies', COMPANY, { currency })
+      const { reasons } = checkAccountDeletionSafety(COMPANY, id)
+      assert.match(reasons.join(), new RegExp(`\\(${amount}\\)`))
+    }
+  } finally {
+    updateRow('companies', COMPANY, { currency: 'EGP' })
+  }
+})
+
 it('stores a deleted code once, with the time of the last deletion', () => {
   const remembered = () => db.all("SELECT deleted_at FROM deleted_account_codes WHERE code = '329002'")
   deleteAccount(ctx, idOf('329002'))
