@@ -18,7 +18,10 @@ export function serializeForAuthority(value: unknown): string {
     .join('')
 }
 
-/** Serialises any value with sorted names, so that equal records give equal texts. */
+/**
+ * Serialises any value with sorted names, so that equal records give equal texts. List items have no
+ * separator, so `[1, 23]` and `[12, 3]` give the same text.
+ */
 export function serializeCanonicalJson(value: unknown): string {
   if (value === undefined || value === null) return '""'
   if (typeof value === 'string') return JSON.stringify(value.trim())

@@ -68,7 +68,10 @@ function readPassword(sent: unknown): string {
   return password
 }
 
-/** An empty field leaves the stored value as it is. Only the phone number can be cleared. */
+/**
+ * An empty field leaves the stored value as it is. Only the phone number can be cleared. Any status is
+ * stored, but only ACTIVE accounts can be used.
+ */
 export function updateAdmin(ctx: Ctx): AdministratorDetails {
   const { body } = ctx
   const admin = requireAdministrator(ctx)

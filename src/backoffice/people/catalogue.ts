@@ -223,6 +223,9 @@ export const getPermissionCatalog = () => ({
 
 const RESTRICTED_KEYS_SET: ReadonlySet<unknown> = new Set(RESTRICTED_ADMIN_PERMISSIONS.map(({ key }) => key))
 
-/** Ignores keys that are reserved for the primary administrator. */
+/**
+ * Removes keys that are reserved for the primary administrator. Keys outside the catalogue stay, but no route
+ * requires them, so they grant nothing.
+ */
 export const grantableKeys = (sent: unknown): string[] =>
   Array.isArray(sent) ? sent.filter((key) => typeof key === 'string' && !RESTRICTED_KEYS_SET.has(key)) : []

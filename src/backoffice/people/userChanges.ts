@@ -23,7 +23,10 @@ import {
 import { getUserDetails, type PlatformUserDetails } from './directory.ts'
 import { findRole, setRole } from './userRoles.ts'
 
-/** The statuses that administrators can set, each with its action in the audit log. */
+/**
+ * The statuses that `updateUserStatus` accepts, each with its action in the audit log. Creating and editing a
+ * user store any status, but only ACTIVE accounts can be used.
+ */
 const AUDIT_ACTIONS = {
   ACTIVE: 'USER_ACTIVE',
   DISABLED: 'USER_DISABLED',

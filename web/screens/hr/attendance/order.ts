@@ -8,7 +8,7 @@ const byText = (a: string, b: string): number => (a < b ? -1 : a > b ? 1 : 0)
 const natural = new Intl.Collator('ar', { numeric: true, sensitivity: 'base' })
 const names = new Intl.Collator('ar', { sensitivity: 'base' })
 
-/** A missing time counts as later than any other. */
+/** A missing time counts as later than any other, so it comes first in descending order. */
 const byTime =
   (field: 'check_in' | 'check_out'): Comparison =>
   (a, b) =>
