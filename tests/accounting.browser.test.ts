@@ -1,4 +1,4 @@
-/** The accounting screens together, as an accountant meets them. */
+/** A month of accounting in the screens, from the first fiscal year to printed reports. */
 import assert from 'node:assert/strict'
 import { before, it } from 'node:test'
 import type { Page } from 'playwright-core'
@@ -22,7 +22,7 @@ const openTab = (name: string) => page.getByRole('tab', { name }).click()
 const rowOf = (text: string) => page.locator('tr', { hasText: text }).first()
 const said = (text: string) => page.locator('.toast', { hasText: text }).first().waitFor()
 
-/** Fills the two lines of the entry that is being written. */
+/** Fills the two lines of the open entry form. */
 async function enterLines(debit: string, credit: string, amount: string): Promise<void> {
   for (const [i, [code, side]] of [[debit, 'debit'] as const, [credit, 'credit'] as const].entries()) {
     await page.fill(`#line-${i + 1}`, code)
@@ -46,7 +46,7 @@ async function enterSale(description: string, amount: string): Promise<void> {
   await rowOf(description).getByText('مرحل').waitFor()
 }
 
-/** What somebody else posts at his own workstation. */
+/** Posts an entry through the API, as a colleague at another workstation would. */
 async function post(date: string, debit: string, credit: string, amount: number, path = 'journal-entries') {
   const { data: accounts } = await server.api<{ id: string; code: string }[]>('GET', 'tenant/accounts')
   const idOf = (code: string) => accounts.find((account) => account.code === code)?.id
@@ -61,7 +61,7 @@ async function post(date: string, debit: string, credit: string, amount: number,
   })
 }
 
-it('a month goes from the first fiscal year to printed books', async () => {
+it('covers a month of accounting, from the first fiscal year to printed reports', async () => {
   await press('حفظ التهيئة وبدء استخدام النظام المالي')
   await page.locator('.workspace-place', { hasText: 'فترة 2 (فبراير 2026)' }).waitFor()
 
@@ -113,7 +113,7 @@ it('a month goes from the first fiscal year to printed books', async () => {
   assertBooksAgree()
 })
 
-it('what a colleague posts appears in the open tab, and takes nothing from the user', async () => {
+it('shows what a colleague posts, but does not reload a report while its filters are being changed', async () => {
   await openTab('القيود الافتتاحية')
   await rowOf('EGP 100,000.00').waitFor()
   await post('2026-02-01', '121004', '211000', 2_000, 'opening-entries')

@@ -1,4 +1,4 @@
-/** What colleagues add while a form is open is found in it. */
+/** Forms that are already open find records that colleagues add meanwhile. */
 import assert from 'node:assert/strict'
 import { it } from 'node:test'
 import { fillBelievableYear } from './demoYear.ts'
@@ -18,7 +18,7 @@ const add = async <T>(list: string, record: object) => {
 it('finds in an open form the customer and the product that a colleague has just added', async () => {
   await add('customers', { name: 'عميل قديم' })
   await add('products', { name: 'صنف قديم', sale_price: 5 })
-  // It hears of no other page.
+  // The page of a walker receives no live events, so the form has to ask the server.
   const walker = await openWalker(server.url)
   const { page } = walker
   await walker.begin('#/sales')
@@ -28,7 +28,7 @@ it('finds in an open form the customer and the product that a colleague has just
     await page.locator(field).fill(text)
     await page.keyboard.press('Enter')
     await becomes(() => page.locator(field).inputValue(), text)
-    // A text that stands for no record has no id beside it.
+    // The input beside the field holds the id, and stays empty if the text matches no record.
     await becomes(() => page.locator(`${field} + input`).inputValue().then(Boolean), true)
   }
   await choose('#sinv-cust', 'عميل قديم')
@@ -42,7 +42,7 @@ it('finds in an open form the customer and the product that a colleague has just
   await page.locator('#sinv-cust-list', { hasText: 'لا توجد نتائج مطابقة' }).waitFor()
 })
 
-it('finds new and renamed products also when their list comes after the user has left the field', async () => {
+it('finds new and renamed products even if the search result arrives after the user has left the field', async () => {
   const { id } = await add<{ id: string }>('products', { name: 'صنف سابق' })
   const walker = await openWalker(server.url)
   const { page } = walker
@@ -110,7 +110,7 @@ it('finds in the open form for attendance the employee whom a colleague has just
   await becomes(() => page.locator('#employee_id + input').inputValue().then(Boolean), true)
 })
 
-it('refuses a text that is left before the search has found the product that a colleague has just added', async () => {
+it('marks a field as invalid if the user leaves it before its search has finished', async () => {
   const walker = await openWalker(server.url)
   const { page } = walker
   await walker.begin('#/sales')

@@ -2,7 +2,7 @@ import { copyFileSync } from 'node:fs'
 import { beforeEach } from 'node:test'
 import { closeDatabase, DEFAULT_DB_PATH } from '../src/db/connections.ts'
 
-/** Each test of the file begins with what there is now, not with all that the ones before it have written. */
+/** Restores the database to its present state before each test of the file. */
 export function beginEachAnew(): void {
   const beginning = `${DEFAULT_DB_PATH}.beginning`
   closeDatabase()

@@ -1,4 +1,7 @@
-/** What a company protects by a manager's password, over the whole API: an act that is added tomorrow asks for it, too. */
+/**
+ * The routes that need a manager's approval. They are found by trying all routes, so new ones are covered
+ * too.
+ */
 import assert from 'node:assert/strict'
 import { before, describe, it } from 'node:test'
 import { forgetWrongPasswords, getProtectionConfig } from '../src/access/protection.ts'
@@ -10,7 +13,7 @@ import { fillTables, ownPath } from './strangers.ts'
 
 const { api } = await startServer()
 
-/** Acts that ask for an approval on what `fillTables` has made. Others that are found are tried with them. */
+/** Routes that must require an approval. Others that turn out to require one are tested with them. */
 const PROTECTED = list(`
   POST transaction-security/verify
   POST confirm-manager
@@ -62,17 +65,17 @@ const PROTECTED = list(`
   POST payroll/records/:id/adjust
 `)
 
-describe('while a company protects its operations, each of them', () => {
+describe('operations protected by the password of a manager', () => {
   const PASSWORD = 'حماية-2026'
   const MISSING = /^هذا الإجراء محمي بكلمة مرور المدير/
   const WRONG = /^كلمة مرور حماية العمليات غير صحيحة/
   const LOCKED = /^تم قفل عمليات التحقق/
   const acts: Route[] = []
 
-  /** Tries an act on something that exists, and gives what is answered. */
+  /** Calls a route on an existing record and returns the message of the response. */
   async function attempt([method, path]: Route, password?: string, userId = ADMIN): Promise<string> {
     fillTables()
-    // Drafts can be changed, but keep their period open.
+    // Drafts can be changed, but an accounting period with drafts cannot be closed.
     db.run('UPDATE journal_entries SET status = ?', path.startsWith('journal') ? 'DRAFT' : 'POSTED')
     const texts = { name: 'x', description: 'x', reason: 'سبب واضح للتغيير', date: '2026-03-15' }
     const answer = await api(method, `tenant/${ownPath(path)}`, { ...texts, password }, userId)
@@ -80,7 +83,7 @@ describe('while a company protects its operations, each of them', () => {
     return message ?? error
   }
 
-  /** One more administrator of the company. */
+  /** Adds another administrator to the company. */
   function colleague(number: number): string {
     const id = `user_colleague_${number}`
     if (db.get('SELECT 1 FROM users WHERE id = ?', id)) return id
@@ -93,30 +96,30 @@ describe('while a company protects its operations, each of them', () => {
   const approvals = () => db.all("SELECT 1 FROM audit_logs WHERE action = 'MANAGER_AUTH_SUCCESS'").length
 
   before(async () => {
-    // A manager without a password of his own costs no time when a wrong one is tried.
+    // Without a hash there is nothing to compare a wrong password with, which saves time.
     db.run('UPDATE users SET password_hash = NULL')
     const protection = { enabled: true, newPassword: PASSWORD, confirmPassword: PASSWORD }
     await api('POST', 'tenant/transaction-security', protection)
     for (const route of routes) if (route[0] !== 'GET' && MISSING.test(await attempt(route))) acts.push(route)
   })
 
-  it('is refused without a password, which counts as no failure', () => {
+  it('are refused without a password, which does not count as a failed attempt', () => {
     const found = acts.map(nameOf)
     const open = PROTECTED.filter((act) => !found.includes(act))
     assert.deepEqual([open, getProtectionConfig(COMPANY).failedAttempts], [[], 0])
   })
 
-  it('is refused with a wrong one, and after five of them with the right one too', async () => {
+  it('are refused with a wrong password, and after five failures also with the right one', async () => {
     for (const [i, act] of acts.entries()) {
       if (isLocked()) forgetWrongPasswords(COMPANY)
-      // Whoever guesses for long is stopped, whatever the company does.
+      // Each user has a limit of attempts too, so another user takes over after 20 routes.
       assert.match(await attempt(act, 'wrong', colleague(Math.floor(i / 20))), WRONG, nameOf(act))
     }
     for (const [act] = acts; act && !isLocked(); ) await attempt(act, 'wrong')
     for (const act of acts) assert.match(await attempt(act, PASSWORD), LOCKED, nameOf(act))
   })
 
-  it('is approved with the right one', async () => {
+  it('are approved with the right password', async () => {
     forgetWrongPasswords(COMPANY)
     for (const act of acts) {
       const earlier = approvals()

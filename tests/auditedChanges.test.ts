@@ -1,4 +1,4 @@
-/** Whatever is changed, the audit trail says what it was before and what it is now. */
+/** The audit log records the old and the new value of every changed field. */
 import assert from 'node:assert/strict'
 import { before, it } from 'node:test'
 import type { LocalizedAuditEntry } from '../src/audit/readers.ts'
@@ -18,7 +18,7 @@ async function send(method: string, path: string, body?: Values): Promise<{ id: 
   return answer.data
 }
 
-/** The latest act, as its details are shown: every field with its old and its new value. */
+/** The latest audit entry as shown to users: each field with its old and its new value. */
 async function latestChange(): Promise<string[]> {
   const { data: rows } = await server.api<{ id: string }[]>('GET', 'tenant/audit-logs?limit=1')
   const { data } = await server.api<LocalizedAuditEntry>('GET', `tenant/audit-logs/${rows[0]?.id}`)
@@ -29,8 +29,8 @@ const line = (quantity: number) => ({
   items: [{ description: 'صيانة', quantity, unit_price: 100, tax_rate: 0 }],
 })
 
-/** What there is at first, how it is changed, and what is then told. */
-const RECORDS: Readonly<Record<string, [made: Values, change: Values, told: readonly string[]]>> = {
+/** For each kind of record: how it is created, how it is changed, and the expected audit entry. */
+const RECORDS: Readonly<Record<string, [made: Values, change: Values, expected: readonly string[]]>> = {
   customers: [{ name: 'الأمل', phone: '0100' }, { phone: '0101' }, ['phone: 0100 ← 0101']],
   suppliers: [{ name: 'المطاحن', address: 'طنطا' }, { address: 'دمنهور' }, ['address: طنطا ← دمنهور']],
   products: [{ name: 'سكر', sale_price: 30 }, { sale_price: 33 }, ['sale_price: ٣٠ ← ٣٣']],
@@ -72,7 +72,7 @@ const RECORDS: Readonly<Record<string, [made: Values, change: Values, told: read
 }
 
 for (const [path, [made, change, told]] of Object.entries(RECORDS))
-  it(`a change of ${path} is told with what was there before`, async () => {
+  it(`records a change of ${path} with its old and new values`, async () => {
     const { id } = await send('POST', path, made)
     await send('PUT', `${path}/${id}`, change)
     assert.deepEqual(await latestChange(), told)

@@ -1,6 +1,6 @@
 /**
- * Who may do what in the back office, over all of its routes. One that is added has to be written down here, or it would
- * be open to whom nobody had thought of.
+ * Access rights in the back office, for every route. A new route must be added to `ROUTES`, so that it is not
+ * open to all by accident.
  */
 import assert from 'node:assert/strict'
 import { describe, it } from 'node:test'
@@ -32,7 +32,7 @@ const orderFor = (companyId: string, targetUserId: string) =>
   }).commandId
 const actOn = (companyId: string) => logSuperAdminAudit({ action: 'COMPANY_UPDATED', companyId }) ?? ''
 
-/** One thing of each kind, from either company. */
+/** Records of each kind, in the caller's company and in another one. */
 const OWN = { company: COMPANY, user: CLERK, order: orderFor(COMPANY, CLERK), act: actOn(COMPANY) }
 const OTHERS = {
   company: OTHER_COMPANY,
@@ -42,7 +42,10 @@ const OTHERS = {
 }
 type Thing = keyof typeof OWN
 
-/** Who gets in: the primary administrator only, all of them, or who holds one of the keys; and what it concerns. */
+/**
+ * Who may call each route: only the primary administrator, every administrator, or holders of one of the
+ * keys; and the kind of record that it acts on.
+ */
 const ROUTES: Record<string, 'primary' | 'all' | { keys?: string; of?: Thing }> = {
   'GET me': 'all',
   'GET stats': 'all',
@@ -124,7 +127,7 @@ const routes = backOfficeSections
   .flatMap(({ rows }) => rows)
   .flatMap(({ methods, paths }) => methods.flatMap((method) => paths.map((path) => `${method} ${path}`)))
 
-/** Tries a route on something that belongs to one of the companies. */
+/** Calls a route with the records of one of the two companies. */
 async function attempt(route: string, userId: string, things: typeof OWN): Promise<[number, string?]> {
   const [method = '', path = ''] = route.split(' ')
   const right = ROUTES[route]
@@ -146,17 +149,17 @@ async function open(userId: string, things: typeof OWN): Promise<string[]> {
   return found
 }
 
-describe('the back office', () => {
-  it('has these routes', () => {
+describe('back office access', () => {
+  it('is declared here for every route', () => {
     assert.deepEqual(routes.sort(), Object.keys(ROUTES).sort())
   })
 
-  it("keeps out a company's own administrator", async () => {
+  it("is denied to a company's own administrator", async () => {
     for (const route of Object.keys(ROUTES))
       assert.deepEqual(await attempt(route, ADMIN, OWN), [403, 'INSUFFICIENT_PERMISSIONS'], route)
   })
 
-  it('opens to an administrator with two keys and one company what these open, and there only', async () => {
+  it('is limited to the keys and companies of a delegated administrator', async () => {
     const held = ['companies:view_users', 'companies:edit']
     const { data } = await api<AdministratorDetails>(
       'POST',
@@ -182,7 +185,7 @@ describe('the back office', () => {
     assert.deepEqual(await open(data.admin.id, OTHERS), names(everywhere))
   })
 
-  it('opens everything to the primary administrator', async () => {
+  it('is complete for the primary administrator', async () => {
     assert.deepEqual(await open(PLATFORM_ADMIN, OTHERS), Object.keys(ROUTES))
   })
 })

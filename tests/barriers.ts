@@ -1,4 +1,4 @@
-/** Finds what those cannot use who hear a page, have only a keyboard, or see little. */
+/** Finds accessibility faults with axe: for screen readers, for keyboard users and in contrast. */
 import { readFileSync } from 'node:fs'
 import { createRequire } from 'node:module'
 import type { AxeResults, ElementContext, RunOptions, Spec } from 'axe-core'
@@ -18,8 +18,8 @@ export async function barriers(page: Page, part = 'body'): Promise<string[]> {
     await page.evaluate(lookAtAllTexts)
   }
   const { violations } = await page.evaluate(async (part) => {
-    // Test pages have a root element with opacity 0, and axe checks no contrast in transparent elements. Drawing the page for
-    // each check is slow, so axe is only told that the root is opaque.
+    // Test pages have a root element with opacity 0, and axe checks no contrast in transparent elements.
+    // Drawing the page for each check is slow, so report the root as opaque to axe.
     const { getComputedStyle } = globalThis
     globalThis.getComputedStyle = (element, pseudo) => {
       const style = getComputedStyle(element, pseudo)
@@ -29,11 +29,11 @@ export async function barriers(page: Page, part = 'body'): Promise<string[]> {
       return style
     }
     const found = await axe.run(
-      // All rows of a table are alike.
+      // Eight rows of a table are enough: the others are built the same way.
       { include: [part], exclude: ['tbody tr:nth-child(n + 9)'] },
       {
         resultTypes: ['violations'],
-        // Browsers let the keyboard into whatever scrolls.
+        // Browsers make scrollable areas focusable by themselves.
         rules: { 'scrollable-region-focusable': { enabled: false } },
       },
     )
@@ -43,7 +43,10 @@ export async function barriers(page: Page, part = 'body'): Promise<string[]> {
   return violations.map(({ id, nodes }) => `${id}: ${nodes.map(({ html }) => html.slice(0, 200)).join(' ')}`)
 }
 
-/** By itself it takes words for icons whose letters are joined, as Arabic ones are, and passes over their colours. */
+/**
+ * Replaces axe's own choice of texts, which skips Arabic ones because it takes their joined letters for
+ * icons.
+ */
 function lookAtAllTexts(): void {
   const isOff = (element?: Element | null) =>
     Boolean(element?.closest(':disabled, [aria-disabled=true], [inert]'))

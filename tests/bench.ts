@@ -1,7 +1,10 @@
-/** How benchmarks measure: against the bare work on the same file in the same run, never against a clock alone. */
+/**
+ * Measures benchmarks against a baseline on the same file in the same run, so that results don't depend on
+ * the machine.
+ */
 
 const ROUNDS = 30
-/** For work so slow that a single run of it is a good measure. */
+/** For work that takes so long that few runs give a reliable median. */
 const SLOW_ROUNDS = 7
 
 function timeOf(work: () => void, repeat: number): number {
@@ -18,7 +21,7 @@ function repeatsFor(work: () => void): number {
 
 const median = (values: number[]): number => values.sort((a, b) => a - b)[values.length >> 1] ?? 0
 
-/** Prints how many times the bare work's time ours takes, next to what has been agreed. */
+/** Prints the time of `ours` as a multiple of the baseline `bare`, with the agreed limit. */
 export function compare(name: string, ours: () => void, bare: () => void, agreed: number): void {
   const repeats = [repeatsFor(ours), repeatsFor(bare)] as const
   const times = Array.from(
@@ -26,17 +29,17 @@ export function compare(name: string, ours: () => void, bare: () => void, agreed
     () => [timeOf(ours, repeats[0]), timeOf(bare, repeats[1])] as const,
   )
   const ratio = median(times.map(([own, plain]) => own / plain))
-  const [own, plain] = [median(times.map(([time]) => time)), median(times.map(([, time]) => time))]
+  const own = median(times.map(([time]) => time))
+  const plain = median(times.map(([, time]) => time))
   print(name, `${ratio.toFixed(2)} × bare`, `${agreed} ×`, ratio <= agreed, `${ms(own)} against ${ms(plain)}`)
 }
 
-/** Prints a time for which there is no bare work to compare with. */
+/** Prints a time that has no baseline. */
 export function report(name: string, timesMs: number[], agreedMs: number): void {
   const time = median(timesMs)
   print(name, ms(time), ms(agreedMs), time <= agreedMs, '')
 }
 
-/** Prints how much memory something has taken. */
 export function reportMemory(name: string, bytes: number, agreedBytes: number): void {
   print(name, gb(bytes), gb(agreedBytes), bytes <= agreedBytes, '', 'LARGER')
 }

@@ -8,25 +8,25 @@ import { foldStock, readMoves } from '../src/stock/reading.ts'
 import { COMPANY } from './company.ts'
 import './documentKinds.ts'
 
-/** Entries that count: those that are posted, and those that another one has reversed. */
+/** Posted entries, and those that a later entry has reversed. */
 const COUNTED = "je.status = 'POSTED' OR je.reversal_entry_id IS NOT NULL"
 
-/** Far below the smallest unit of any currency, and above what sums of fractions are off by. */
+/** Far below the smallest unit of any currency, and above the floating-point error of sums. */
 const DIFFERENT = '> 0.000001'
 
 const KEPT_BY_PARTIES = PARTIES.map(
   ({ table, link }) => `SELECT company_id, name, balance, ${link} AS account_id FROM ${table}`,
 ).join(' UNION ALL ')
 
-/** What must be empty for the books to agree. */
+/** Each query finds one kind of inconsistency in the ledger, so its result must be empty. */
 const DISAGREEMENTS = {
-  'entries whose sides differ, or that say something else than their lines': `
+  'entries that are unbalanced, or whose totals differ from their lines': `
     SELECT je.entry_number, SUM(line.debit) AS debit, SUM(line.credit) AS credit, je.total_debit
     FROM journal_entries je LEFT JOIN journal_lines line ON line.entry_id = je.id
     WHERE je.company_id = ? GROUP BY je.id
     HAVING ABS(TOTAL(line.debit) - TOTAL(line.credit)) ${DIFFERENT}
       OR ABS(TOTAL(line.debit) - je.total_debit) + ABS(TOTAL(line.credit) - je.total_credit) ${DIFFERENT}`,
-  'accounts that are worth something else than their lines': `
+  'accounts whose balance differs from their lines': `
     SELECT account.code, account.balance, debit, credit
     FROM accounts account LEFT JOIN (
       SELECT account_id, TOTAL(debit) AS debit, TOTAL(credit) AS credit
@@ -34,7 +34,7 @@ const DISAGREEMENTS = {
     ) moved ON moved.account_id = account.id
     WHERE account.company_id = ? AND ABS(account.balance - IFNULL(debit - credit, 0)
       * CASE WHEN account.type IN ('ASSET', 'EXPENSE') THEN 1 ELSE -1 END) ${DIFFERENT}`,
-  'days on which accounts have moved by something else than their lines': `
+  'rows of account_days that differ from the journal lines of their day': `
     SELECT account.code, moved.* FROM (
       SELECT account_id, year, day, TOTAL(debit) AS debit, TOTAL(debit_of_lines) AS debit_of_lines,
         TOTAL(credit) AS credit, TOTAL(credit_of_lines) AS credit_of_lines
@@ -49,12 +49,12 @@ const DISAGREEMENTS = {
     ) moved JOIN accounts account ON account.id = account_id
     WHERE account.company_id = ?
       AND ABS(debit - debit_of_lines) + ABS(credit - credit_of_lines) ${DIFFERENT}`,
-  'days that are taken for the last ones of their accounts and are not, or the other way round': `
+  'rows of account_days with a wrong is_latest': `
     SELECT * FROM (
       SELECT *, LEAD(day) OVER (PARTITION BY account_id, fiscal_year_id, reference_type ORDER BY day) IS NULL AS is_last
       FROM account_days)
     WHERE company_id = ? AND is_latest <> is_last`,
-  'parties who owe something else than their accounts say': `
+  'customers or suppliers whose balance differs from their account': `
     SELECT party.name, party.balance, account.balance AS account_balance
     FROM (${KEPT_BY_PARTIES}) party
     JOIN accounts account ON account.id = party.account_id
@@ -62,8 +62,8 @@ const DISAGREEMENTS = {
 }
 
 /**
- * After every posting and every undoing all balances say the same: that of a customer or supplier, that of the account,
- * those that are kept of it by day, and that of the lines in the journal.
+ * Asserts that all stored balances agree with the journal lines: those of customers and suppliers, of
+ * accounts, and of accounts by day.
  */
 export function assertBooksAgree(after = 'this step', companyId = COMPANY): void {
   assertKindsAreKnown(companyId)
@@ -74,7 +74,7 @@ export function assertBooksAgree(after = 'this step', companyId = COMPANY): void
   }
 }
 
-/** What products and warehouses keep is what all moves have left of them, one after the other. */
+/** Asserts that the stored quantities of products and warehouses equal the sum of their stock moves. */
 export function assertStockAgrees(after = 'this step', companyId = COMPANY): void {
   assertKindsAreKnown(companyId)
   const moves = readMoves(companyId)
@@ -82,7 +82,7 @@ export function assertStockAgrees(after = 'this step', companyId = COMPANY): voi
     'SELECT id, stock_quantity AS quantity FROM products WHERE company_id = ?',
     companyId,
   )
-  assertKept(ofProducts, foldStock(moves), `After ${after} products keep something else than has moved.`)
+  assertKept(ofProducts, foldStock(moves), `After ${after} quantities of products differ from their moves.`)
   for (const { id: warehouseId } of db.all<Kept>(
     'SELECT id FROM warehouses WHERE company_id = ?',
     companyId,
@@ -91,17 +91,17 @@ export function assertStockAgrees(after = 'this step', companyId = COMPANY): voi
       'SELECT product_id AS id, quantity FROM warehouse_stock WHERE warehouse_id = ?',
       warehouseId,
     )
-    const message = `After ${after} the warehouse ${warehouseId} keeps something else than has moved.`
+    const message = `After ${after} quantities in warehouse ${warehouseId} differ from its moves.`
     assertKept(inWarehouse, foldStock(moves, { warehouseId }), message)
   }
 }
 
-/** Advances that have been paid out and not taken back. */
+/** The states of advances that have been paid out. */
 const LENT = "('DISBURSED', 'PARTIALLY_REPAID', 'SETTLED')"
 
-/** What must be empty for pay to agree, as long as nobody else writes on its accounts. */
+/** Queries whose results must be empty, provided that only payroll has posted to its accounts. */
 const PAY_DISAGREEMENTS = {
-  'advances that say something else than their instalments, or than the last row of their book': `
+  'advances that differ from their instalments or from their last transaction': `
     SELECT advance.code, status, disbursed_amount, remaining_balance, paid, owed, last_balance
     FROM employee_advances advance
     JOIN (SELECT advance_id, SUM(paid_amount) AS paid, SUM(remaining_amount) AS owed
@@ -111,7 +111,7 @@ const PAY_DISAGREEMENTS = {
     WHERE company_id = ? AND (ABS(remaining_balance - owed) ${DIFFERENT}
       OR (status <> 'REJECTED' AND ABS(remaining_balance - last_balance) ${DIFFERENT})
       OR (status IN ${LENT} AND ABS(disbursed_amount - paid - remaining_balance) ${DIFFERENT}))`,
-  'accounts of advances that are worth something else than what was lent and not kept back': `
+  'advance accounts whose balance differs from what employees still owe': `
     SELECT account.code, balance, lent, kept_back FROM accounts account
     JOIN (SELECT company_id AS lender, SUM(IIF(status IN ${LENT}, disbursed_amount, 0)) AS lent
       FROM employee_advances GROUP BY company_id) ON lender = account.company_id
@@ -119,20 +119,23 @@ const PAY_DISAGREEMENTS = {
       FROM payroll_records WHERE status = 'POSTED' GROUP BY company_id) ON payer = account.company_id
     WHERE account.company_id = ? AND account.code = '125001'
       AND ABS(balance - lent + IFNULL(kept_back, 0)) ${DIFFERENT}`,
-  'employees whose account is worth something else than what they have earned and not been paid': `
+  'employees whose account differs from their unpaid salary': `
     SELECT employee.name, account.balance, earned, paid FROM employees employee
     JOIN accounts account ON account.id = employee.account_id
     LEFT JOIN (SELECT employee_id, SUM(net_salary) AS earned, SUM(settled_amount) AS paid
       FROM payroll_records WHERE status = 'POSTED' GROUP BY employee_id) ON employee_id = employee.id
     WHERE employee.company_id = ? AND ABS(account.balance - IFNULL(earned - paid, 0)) ${DIFFERENT}`,
-  'records of pay that have kept back something else than the book of advances says': `
+  'payroll records whose deductions differ from the transactions of the advances': `
     SELECT record.id, advance_deductions, deducted FROM payroll_records record
     LEFT JOIN (SELECT payroll_record_id, SUM(amount) AS deducted FROM employee_advance_transactions
       WHERE transaction_type = 'PAYROLL_DEDUCTION' GROUP BY payroll_record_id) ON payroll_record_id = record.id
     WHERE company_id = ? AND status = 'POSTED' AND ABS(advance_deductions - IFNULL(deducted, 0)) ${DIFFERENT}`,
 }
 
-/** What people have earned, been paid and owe is the same on their pay slips, in the book of advances and in the ledger. */
+/**
+ * Asserts that payroll records, advances and the ledger agree on what employees have earned, received and
+ * owe.
+ */
 export function assertPayAgrees(after = 'this step', companyId = COMPANY): void {
   for (const [what, query] of Object.entries(PAY_DISAGREEMENTS)) {
     const found = db.all(query, companyId)
@@ -140,7 +143,10 @@ export function assertPayAgrees(after = 'this step', companyId = COMPANY): void 
   }
 }
 
-/** What nobody has registered would be undone in the journal, and shown to readers as a code. */
+/**
+ * Each document type needs a registered kind and an Arabic label: users would see its code, and could reverse
+ * its entries in the journal.
+ */
 function assertKindsAreKnown(companyId: string): void {
   for (const [table, kindOf] of [
     ['journal_entries', kindOfEntry],
@@ -151,15 +157,18 @@ function assertKindsAreKnown(companyId: string): void {
       companyId,
     )
     const unknown = written.filter(({ type }) => !kindOf(type) || !REFERENCE_TYPE_LABELS_AR[type])
-    assert.deepEqual(unknown, [], `There are ${table} of types without a registered kind or without a label.`)
+    assert.deepEqual(unknown, [], `Some ${table} have a type without a registered kind or label.`)
   }
 }
 
 let keepers: readonly { name: string }[] | undefined
 
-/** Whoever has an account and a balance beside it is a party. One that is none of `PARTIES` would keep its balance for good. */
+/**
+ * Every table with an account and a balance must be listed in `PARTIES`, which keeps such balances up to
+ * date.
+ */
 function assertPartiesAreKnown(): void {
-  // No entry makes a table, and looking through all of them takes as long as reading the books.
+  // The schema stays the same during a test file, and this query is slow.
   keepers ??= db.all<{ name: string }>(
     `SELECT name FROM sqlite_schema WHERE type = 'table' AND 2 =
        (SELECT COUNT(*) FROM pragma_table_info(sqlite_schema.name) AS column WHERE column.name IN ('balance', 'account_id'))

@@ -9,7 +9,7 @@ const MOVES = 200_000
 export const MAIN = 'wh_main'
 const SHOP = 'wh_shop'
 
-/** Gives the company 20,000 products in two warehouses, and a year in which they have moved 200,000 times. */
+/** Adds 20,000 products in two warehouses, with 200,000 stock moves in one year. */
 export function fillStock(): void {
   db.transaction(() => {
     insertRow('fiscal_years', {
@@ -33,7 +33,7 @@ export function fillStock(): void {
      SELECT 'sinv_' || i, ?, 'INV-' || i, IIF(i % 50, 'POSTED', 'VOID') FROM n`,
       COMPANY,
     )
-    // Mostly sales and purchases, now and then a transfer or a count.
+    // Mostly sales and purchases, with some transfers and counts.
     db.run(
       `${numbers(MOVES)} INSERT INTO stock_moves (id, company_id, move_number, product_id, warehouse_id,
        destination_warehouse_id, type, quantity, reference_type, reference_id, move_date, fiscal_year_id)

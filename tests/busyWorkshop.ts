@@ -1,4 +1,4 @@
-/** A workshop of many orders, for benchmarks. */
+/** Production data for benchmarks. */
 import { db } from '../src/db/connections.ts'
 import { insertRow } from '../src/db/rows.ts'
 import { COMPANY } from './company.ts'
@@ -8,7 +8,7 @@ const BILLS = 50
 const numbers = (count: number) =>
   `WITH RECURSIVE n(i) AS (SELECT 0 UNION ALL SELECT i + 1 FROM n WHERE i < ${count - 1})`
 
-/** Orders in progress: each has been issued that many materials, has lost some, and half of it lies in the warehouse. */
+/** Adds orders in progress: each has its materials issued, some scrap, and half of its goods received. */
 export function addBusyWorkshop(orders: number, materials: number): void {
   db.transaction(() => {
     insertRow('warehouses', { id: 'wh_main', company_id: COMPANY, code: 'W', name: 'المخزن' })

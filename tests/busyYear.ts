@@ -17,7 +17,7 @@ const ENTRIES_BY_HAND = 1000
 const CUSTOMERS = 2000
 const PRODUCTS = 5000
 
-/** Inserts as many rows for the company as are asked for; each value is an expression of the row's number `i`. */
+/** Inserts generated rows. Each value is an SQL expression, in which `i` is the number of the row. */
 export function insertMany(rows: number, table: string, values: Readonly<Record<string, string>>): void {
   db.run(
     `WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < ${rows})
@@ -28,7 +28,10 @@ export function insertMany(rows: number, table: string, values: Readonly<Record<
 const company_id = `'${COMPANY}'`
 const dayOf = (rows: number) => `DATE('2026-01-01', (i * 364 / ${rows}) || ' days')`
 
-/** So many posted entries with the same lines; each amount is an expression of the entry's number `i`. */
+/**
+ * Adds posted entries with the same lines. Each amount is an SQL expression, in which `i` is the number of
+ * the entry.
+ */
 function addEntries(
   kind: string,
   rows: number,
@@ -54,9 +57,9 @@ function addEntries(
 }
 
 /**
- * The large company that all limits are agreed for. Its year 2026 has 100,000 sales invoices, 66,000 receipts, 684,000
- * lines in its ledger, 250,000 days on which somebody has come to work, and 5,000 production orders. Each invoice has a
- * stock move; one in fifty is not paid yet. One in ten of the entries by hand is a draft.
+ * Adds the year 2026 of the large company that all performance limits refer to: 100,000 sales invoices,
+ * 66,000 receipts, 684,000 journal lines, 250,000 attendance records and 5,000 production orders. Each
+ * invoice has a stock move, and one in fifty is unpaid. One in ten manual entries is a draft.
  */
 export function fillYear(): void {
   db.transaction(() => {
@@ -189,7 +192,7 @@ export function fillYear(): void {
         { account: account('121000'), credit: 'i % 90 + 1' },
       ],
     )
-    // As much as is sold of each, and what it has left in the end.
+    // Each product receives as much as is sold of it, and the quantity that is left in the end.
     insertMany(PRODUCTS, 'stock_moves', {
       id: "'sm_opening_' || i",
       company_id,
@@ -251,7 +254,7 @@ export function fillYear(): void {
   })
 }
 
-/** The bare reading of what balances are made of, for comparison. */
+/** The baseline for benchmarks of balances: reads the same rows without any further work. */
 export const readAccountDays = () =>
   db.all(
     `SELECT account_id, SUM(debit), SUM(credit) FROM account_days

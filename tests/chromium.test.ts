@@ -6,7 +6,7 @@ import { test } from 'node:test'
 import { appPaths } from '../src/db/paths.ts'
 import { findChromium } from './chromium.ts'
 
-test('a run without its browser says so and fails, where page tests would wait', () => {
+test('page tests fail at once, with a message, if the configured browser is missing', () => {
   const { status, stderr } = spawnSync(process.execPath, ['scripts/test.ts', 'any.browser.test.ts'], {
     cwd: join(import.meta.dirname, '..'),
     env: { ...process.env, QORVELIUM_CHROMIUM: '/nowhere/chromium' },
@@ -18,13 +18,13 @@ test('a run without its browser says so and fails, where page tests would wait',
   )
 })
 
-test('an installed browser is taken where the tests bring none along, or where it is named', () => {
+test('uses an installed browser if none is packaged for the platform, or if it is configured', () => {
   const { home } = appPaths()
   const installed = join(home, 'chromium')
   writeFileSync(installed, '')
   delete process.env.QORVELIUM_CHROMIUM
   const bringsOne = `${process.platform} ${process.arch}` === 'linux x64'
-  // Whoever is first unpacks it, by a program that would not be found any more.
+  // Unpack the packaged browser now: unpacking needs a program that the changed PATH below would hide.
   if (bringsOne) findChromium()
   process.env.PATH = home
   assert.equal(findChromium().executablePath === installed, !bringsOne)

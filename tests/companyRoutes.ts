@@ -2,7 +2,7 @@ import { api as sections } from '../src/api.ts'
 
 export type Route = [method: string, path: string]
 
-/** All that the pages of a company can ask for. Whoever tries them all finds what is added tomorrow, too. */
+/** All routes of the tenant API. Tests that loop over them cover new routes too. */
 export const routes = sections
   .filter(({ prefix }) => prefix === '/api/tenant/')
   .flatMap(({ rows }) => rows)
@@ -10,5 +10,5 @@ export const routes = sections
 
 export const nameOf = (route: Route): string => route.join(' ')
 
-/** Routes by their names, one a line. */
+/** Splits a text with one route a line, such as `GET customers/:id`. */
 export const list = (text: string): string[] => text.trim().split(/\s*\n\s*/)

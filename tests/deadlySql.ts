@@ -1,4 +1,7 @@
-/** Loaded into a server before it starts: a trigger can then end it in the midst of its work, by `SELECT die()`. */
+/**
+ * Loaded into a server process by `--import`: adds the SQL function `die()`, with which a trigger can kill
+ * the server in the middle of a transaction.
+ */
 import Database from 'better-sqlite3'
 
 const { prepare } = Database.prototype

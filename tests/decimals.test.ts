@@ -13,7 +13,7 @@ import { getAccountsReceivableAging, getCashFlowStatement } from '../src/reports
 import { addYear } from './fiscal.ts'
 import { COMPANY, ctxOf } from './harness.ts'
 
-it('a company that counts in dinars reads its thousandths in every report', async () => {
+it('every report shows three decimals for a company whose currency has them', async () => {
   const company_id = COMPANY
   const AMOUNT = 1.086
   settings.write(COMPANY, 'number_decimal_places', '3', 'general')

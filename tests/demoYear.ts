@@ -1,4 +1,4 @@
-/** A company with a year of believable business, to look at screens and reports. */
+/** A company with a realistic year of entries, for looking at screens and reports. */
 import { db } from '../src/db/connections.ts'
 import { getKnownAccount } from '../src/ledger/chart/accounts.ts'
 import { seedDefaultAccounts } from '../src/ledger/chart/template.ts'
@@ -9,7 +9,6 @@ import { ctxOf } from './users.ts'
 
 const YEAR = 2026
 
-/** What happens every month: text, account that is debited, account that is credited, amount. */
 const MONTHLY: readonly (readonly [string, debit: string, credit: string, amount: number])[] = [
   ['مبيعات نقدية للفرع الرئيسي', '121000', '411000', 184_350.75],
   ['إيداع متحصلات الخزينة بالبنك', '121004', '121000', 150_000],
@@ -19,7 +18,7 @@ const MONTHLY: readonly (readonly [string, debit: string, credit: string, amount
   ['رسوم وعمولات بنكية', '327000', '121004', 412.35],
 ]
 
-/** Gives the prepared company its chart of accounts and a year of monthly entries up to the end of September. */
+/** Adds the chart of accounts and monthly entries from January to September. */
 export function fillBelievableYear(): void {
   seedDefaultAccounts(COMPANY)
   const ctx = ctxOf(ADMIN)

@@ -1,4 +1,4 @@
-/** All kinds of documents, for tests of rooms that stand below those of the documents. */
+/** Registers all kinds of documents, for tests of modules that may not import them. */
 import '../src/ledger/journal/documentKinds.ts'
 import '../src/manufacturing/documentKinds.ts'
 import '../src/payroll/documentKinds.ts'

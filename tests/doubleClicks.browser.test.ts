@@ -1,6 +1,6 @@
 /**
- * Double-clicks each kind of button that stands in a row, of a list or among the lines of a form. By the second click the
- * list has been drawn anew, and whatever lies under the pointer then is not meant: it does nothing more than the first.
+ * Double-clicks each kind of button in rows of lists and forms. The first click may redraw the list, and the
+ * second one must not act on the button that is then under the pointer.
  */
 import assert from 'node:assert/strict'
 import { it } from 'node:test'
@@ -17,7 +17,7 @@ const faults: string[] = []
 const clicked = new Set<string>()
 const isNew = ({ kind }: Control): boolean => !clicked.has(kind)
 
-/** All that clicks have brought about: what was written, the dialog that is open, and the lines of its form. */
+/** The visible effects of clicks: the requests that write, the open dialog and the number of its lines. */
 async function outcome({ page }: Walker, written: readonly string[]): Promise<string> {
   const title = await page.locator('.modal-title').allTextContents()
   const lines = await page.locator('[data-lines] > tr').count()
@@ -32,7 +32,7 @@ async function doubleClick(walker: Walker, { kind, element }: Control, place: st
   walker.onWrite = (route) => {
     const request = route.request()
     written.push(`${request.method()} ${new URL(request.url()).pathname}`)
-    // The program's own files are no matter of a company's lists.
+    // Requests outside the tenant API, such as backups, are refused as usual.
     return request.url().includes('/api/tenant/') ? route.continue() : refuse(route)
   }
   await element.hover()
@@ -56,7 +56,7 @@ async function doubleClickRows(walker: Walker, within: string, place: string): P
   }
 }
 
-/** Lines can be taken out of forms that are opened from above a list, too. */
+/** Also tests the line buttons of forms that open from the toolbar above a list. */
 async function doubleClickLines(walker: Walker, place: string): Promise<void> {
   for await (const control of walker.each(`${SCREEN} ${CONTROLS}:not(tr *, li *)`, isNew)) {
     clicked.add(control.kind)
@@ -70,11 +70,11 @@ async function doubleClickLines(walker: Walker, place: string): Promise<void> {
   }
 }
 
-it('a double click does what a click does', async () => {
+it('a double click has the same effect as a single click', async () => {
   await walkTabs(url, async (walker, tab) => {
     await doubleClickRows(walker, SCREEN, tab)
     await doubleClickLines(walker, tab)
   })
-  assert.ok(clicked.size > 50, `Only these were found: ${[...clicked]}`)
+  assert.ok(clicked.size > 50, `Too few buttons found: ${[...clicked]}`)
   assert.deepEqual(faults, [])
 })

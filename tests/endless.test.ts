@@ -1,4 +1,7 @@
-/** However much a route is sent, also one that is added tomorrow, others are served meanwhile. */
+/**
+ * No request, however large, may block the server for other clients. All routes are tried, so new ones are
+ * covered too.
+ */
 import assert from 'node:assert/strict'
 import { once } from 'node:events'
 import { describe, it } from 'node:test'
@@ -14,7 +17,10 @@ const DEEP = `${'['.repeat(90)}${']'.repeat(90)}`
 const times = <Item>(count: number, item: (i: number) => Item) =>
   Array.from({ length: count }, (_, i) => item(i))
 
-/** As much as a caller may send at once: many fields, lists with an endless name and lists in lists, and long texts. */
+/**
+ * A body of the maximum size, with everything that is slow to process: many fields, lists with very long
+ * names, deeply nested lists, and long texts.
+ */
 function endless(mostBytes: number): string {
   const fields = times(900, (i) => [`${i}_price`, '1'.repeat(mostBytes / 4000)])
   const list = [
@@ -37,11 +43,11 @@ async function longestWait(): Promise<number> {
   return longest
 }
 
-describe('endless requests', () => {
+describe('very large requests', () => {
   for (const { prefix, rows } of api)
     for (const { methods, paths } of rows)
       for (const method of methods.filter((one) => one !== 'GET'))
-        it(`keep nobody waiting at ${method} ${prefix}${paths[0]}`, async () => {
+        it(`do not block other requests at ${method} ${prefix}${paths[0]}`, async () => {
           fillTables()
           const path = prefix + ownPath(paths[0] ?? '')
           const token = signIn(prefix === '/api/superadmin/' ? PLATFORM_ADMIN : ADMIN)
@@ -49,6 +55,6 @@ describe('endless requests', () => {
           for (const body of OF_STRANGERS) await send({ token: 'none' }, method, path, body)
           await send({ token, seesAll: true }, method, path, OF_KNOWN)
           const longest = await longestWait()
-          assert.ok(longest < 1000, `Others wait for ${Math.round(longest)} ms.`)
+          assert.ok(longest < 1000, `Other requests wait for ${Math.round(longest)} ms.`)
         })
 })

@@ -5,7 +5,7 @@ import type { TestContext } from 'node:test'
 import { closeDatabase, DEFAULT_DB_PATH, db } from '../src/db/connections.ts'
 import { appPaths } from '../src/db/paths.ts'
 
-/** Moves the company's data into a file of its own; the platform file keeps its copies. */
+/** Moves the company's data into a file of its own. The platform file keeps its copy. */
 export function separateFiles(): void {
   const companyFile = join(appPaths().home, 'company', 'qorvelium.db')
   mkdirSync(dirname(companyFile), { recursive: true })
@@ -14,7 +14,7 @@ export function separateFiles(): void {
   db.switchPath(companyFile)
 }
 
-/** Has every module work with other functions of the file system until the test is over. */
+/** Replaces functions of `node:fs` in all modules until the test is over. */
 export function replaceFs(test: TestContext, changes: Partial<Record<keyof typeof fs, unknown>>): void {
   const originals = Object.fromEntries(
     Object.keys(changes).map((name) => [name, fs[name as keyof typeof fs]]),

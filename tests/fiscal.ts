@@ -5,7 +5,7 @@ import { COMPANY } from './company.ts'
 
 let written = 0
 
-/** A company's calendar year as it is stored, open and without periods, under the id `fy_2026`. */
+/** Inserts an open calendar year without periods, with the id `fy_YEAR`. */
 export function addYear(year: number, more: Row = {}): string {
   const id = `fy_${year}`
   insertRow('fiscal_years', {
@@ -20,8 +20,8 @@ export function addYear(year: number, more: Row = {}): string {
 }
 
 /**
- * Has something written on days of the next year as earlier versions did it while that was missing: it counts in the year
- * before, until its own is set up.
+ * Runs `work` as if `year` lasted until the end of the next one. Earlier versions posted like that while the
+ * next year was not set up: its documents counted in the year before.
  */
 export function beforeItsYear<T>(year: number, work: () => T): T {
   const endOn = (day: string) =>
@@ -34,13 +34,13 @@ export function beforeItsYear<T>(year: number, work: () => T): T {
   }
 }
 
-/** An entry of the journal without lines; posted, unless something else is said. */
+/** Inserts an entry without lines, posted by default. */
 export function addEntry(date: string, more: Row = {}): void {
   const id = `je_${++written}`
   insertRow('journal_entries', { id, company_id: COMPANY, entry_number: id, date, status: 'POSTED', ...more })
 }
 
-/** Takes all years, periods and entries away again. */
+/** Deletes all fiscal years, periods and entries. */
 export function clearCalendar(): void {
   for (const table of ['journal_entries', 'account_days', 'accounting_periods', 'fiscal_years'])
     db.run(`DELETE FROM ${table}`)

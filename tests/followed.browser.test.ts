@@ -1,4 +1,7 @@
-/** What is on screen follows the work of others: whatever an act changes, each screen that shows it hears of the act. */
+/**
+ * Screens follow the work of other users: for every act, each screen that shows changed data must be
+ * notified.
+ */
 import assert from 'node:assert/strict'
 import { it } from 'node:test'
 import { isDeepStrictEqual } from 'node:util'
@@ -27,7 +30,7 @@ const first = async (list: string, fits: (row: Values) => unknown = () => true):
   return row
 }
 
-/** Where the company's records are asked for, by the screens that do so, also in any of their tabs. */
+/** The tenant API paths that each screen requests, with all of its tabs. */
 async function addressesOfScreens(): Promise<Map<string, Set<string>>> {
   const walker = await openWalker(server.url)
   let asked = new Set<string>()
@@ -35,7 +38,7 @@ async function addressesOfScreens(): Promise<Map<string, Set<string>>> {
     const [, path] = request.url().split('/api/tenant/')
     if (path && request.method() === 'GET') asked.add(path)
   })
-  // It shows nothing of the books, so all that is asked for here belongs to the frame.
+  // This screen requests no data of its own, so all these requests belong to the frame.
   await walker.begin('#/settings/danger-zone')
   const ofFrame = asked
 
@@ -44,7 +47,7 @@ async function addressesOfScreens(): Promise<Map<string, Set<string>>> {
     asked = new Set()
     const opened = new Set<string>()
     await walker.onTabs(`#/${route}`, () => opened.add(new URL(walker.page.url()).hash))
-    // Some tabs have no button.
+    // Tabs without a button are opened by their address.
     const others = tabs.map((tab) => `#/${route}/${tab}`).filter((address) => !opened.has(address))
     for (const address of others) await walker.open(address)
     addresses.set(route, asked.difference(ofFrame))
@@ -58,7 +61,7 @@ interface News {
   action: string
 }
 
-/** Gives what the server has told open pages since it was asked last. */
+/** Subscribes to live events. The returned function gives the events since its previous call. */
 async function listen(): Promise<() => Promise<News[]>> {
   const heard: News[] = []
   const stream = await fetch(`${server.url}/api/events/subscribe?token=${tokenOf()}`)
@@ -71,10 +74,10 @@ async function listen(): Promise<() => Promise<News[]>> {
       heard.push(...events.map((event) => JSON.parse(event)).filter(({ type }) => type === 'RECORD_MUTATED'))
     }
   }
-  // It ends with the server.
+  // The stream breaks off when the server ends.
   read().catch(() => {})
   return async () => {
-    // Whatever was told before a sign-in has arrived when that has.
+    // Events arrive in order: once that of this sign-in has arrived, so have all earlier ones.
     const credentials = { username: `admin@${COMPANY}.example.com`, password: PASSWORD }
     await server.api('POST', 'auth/login', credentials, null)
     await until(() => heard.at(-1)?.action === 'LOGIN')
@@ -82,7 +85,7 @@ async function listen(): Promise<() => Promise<News[]>> {
   }
 }
 
-/** One act in each room, by whatever a page would send. Some go on with what an earlier one has made. */
+/** An act for each module, with the request that a page would send. Some build on records of earlier acts. */
 function actsOfAllRooms(): Record<string, () => Promise<unknown>> {
   const made: Record<string, string> = {}
   const goods = async (rate: string) => {
@@ -211,7 +214,7 @@ function actsOfAllRooms(): Record<string, () => Promise<unknown>> {
   }
 }
 
-it('whatever an act changes, the screens that show it hear of the act', async () => {
+it('notifies every screen that shows data changed by an act', async () => {
   const screens = await addressesOfScreens()
   const addresses = [...screens.values()].reduce((all, some) => all.union(some))
   const read = async () => {
@@ -234,7 +237,7 @@ it('whatever an act changes, the screens that show it hear of the act', async ()
     const after = await read()
     const nowSettings = await readAtStart()
     if (!isForAll && !isDeepStrictEqual(nowSettings, settings))
-      deaf.push(`Open pages go on with old settings after ${act}.`)
+      deaf.push(`Open pages keep their old settings after ${act}.`)
     settings = nowSettings
     const changed = [...addresses].filter((one) => before[one] !== after[one])
     assert.notDeepEqual(changed, [], `No screen shows ${act}.`)
@@ -242,7 +245,7 @@ it('whatever an act changes, the screens that show it hear of the act', async ()
       const shown = changed.filter((address) => screens.get(screen.route)?.has(address))
       if (shown.length > 0 && !isForAll && !modules.some((module) => refreshTimingOf(screen, module)))
         deaf.push(
-          `${screen.route} does not hear of ${act} (${modules.join(', ')}), which changes ${shown.join(', ')}`,
+          `${screen.route} is not notified of ${act} (${modules.join(', ')}), which changes ${shown.join(', ')}`,
         )
     }
     before = after

@@ -1,4 +1,4 @@
-/** Every form that the screens offer, in the hands of somebody who begins with nothing and goes where he is led. */
+/** Fills in every form as a user would who starts with nothing and follows the error messages. */
 import assert from 'node:assert/strict'
 import { it } from 'node:test'
 import { isDeepStrictEqual } from 'node:util'
@@ -10,7 +10,7 @@ import { openPage, startServer } from './harness.ts'
 import { becomes } from './until.ts'
 import { answer, CONTROLS, DIALOG, openWalker, SCREEN, SUBMIT, type Walker, walkTabs } from './walk.ts'
 
-/** More fields than any form asks for. */
+/** Ends the loop over missing fields: no form requires more. */
 const MOST_FIELDS = 15
 
 fillGrandCompany()
@@ -19,11 +19,11 @@ const { url, api } = await startServer()
 const faults: string[] = []
 const opened = new Set<string>()
 const pressed = new Set<string>()
-/** What the Enter key has sent from a field, by the form that it stands in. */
+/** The requests that the Enter key has sent from a field, by form. */
 const sentByEnter = new Map<string, Request>()
 const corrected = new Set<string>()
 
-/** Whoever looks for something in a form neither sends nor closes it. */
+/** Searching inside a form must neither submit nor close it. */
 async function search(page: Page, form: string): Promise<void> {
   for (const field of await page.locator(`${DIALOG} input[type=search]:visible`).all()) {
     await field.fill('ا')
@@ -31,12 +31,12 @@ async function search(page: Page, form: string): Promise<void> {
     await field.press('Escape')
     const isOpen = await field.isVisible()
     if (!isOpen || (await field.inputValue()) !== '' || (await page.locator('.field-error').count()) > 0)
-      faults.push(`${form}: its search is taken for the form`)
+      faults.push(`${form}: searching submits or closes it`)
     if (!isOpen) return
   }
 }
 
-/** Hints without letters that read as the page does, from right to left: "... 50 20+" for "+20 50 ...". */
+/** Placeholders without letters that are displayed from right to left: "... 50 20+" for "+20 50 ...". */
 const turnedHints = (page: Page): Promise<string[]> =>
   page.locator('[placeholder]').evaluateAll((fields: HTMLInputElement[]) =>
     fields
@@ -45,7 +45,7 @@ const turnedHints = (page: Page): Promise<string[]> =>
       .map(({ placeholder }) => placeholder),
   )
 
-/** Fields over which the browser would lay what was entered there before. */
+/** Fields in which the browser would offer earlier entries. */
 const rememberingFields = (page: Page): Promise<string[]> =>
   page
     .locator('input:is([type=text], [type=search], [type=tel], [type=email], :not([type])):visible')
@@ -57,7 +57,9 @@ const rememberingFields = (page: Page): Promise<string[]> =>
 
 const AMOUNTS = `${DIALOG} input[inputmode=decimal]:visible:enabled:not([readonly])`
 
-/** Gives another amount, by mouse, wherever one stands already. */
+/**
+ * Replaces each amount with the mouse: by a click and a digit, by pasting, and by another click and digit.
+ */
 async function correctAmounts(page: Page, form: string): Promise<void> {
   for (const [i, field] of (await page.locator(AMOUNTS).all()).entries()) {
     if ((await field.inputValue()) === '') continue
@@ -69,7 +71,7 @@ async function correctAmounts(page: Page, form: string): Promise<void> {
     corrected.add(`${form}: ${name}`)
     await field.click()
     await page.keyboard.type('2')
-    await expect(/^2$/, 'a click and a figure')
+    await expect(/^2$/, 'a click and a digit')
     await field.blur()
     await field.click({ button: 'right' })
     const pasted = String((i % 9) + 1)
@@ -81,11 +83,11 @@ async function correctAmounts(page: Page, form: string): Promise<void> {
   }
 }
 
-/** All that a request says, as numbers where it says some. */
+/** All values in a request body, as numbers. Texts become NaN. */
 const figuresIn = (sent: unknown): unknown[] =>
   typeof sent === 'object' && sent ? Object.values(sent).flatMap(figuresIn) : [Number(sent)]
 
-/** Presses the button of a form until it is sent, and each time gives what it has led to. */
+/** Submits a form and fills in the field that it leads to, until the form is sent. */
 async function fillIn(walker: Walker, form: string): Promise<void> {
   const { page } = walker
   let isSent = false
@@ -110,7 +112,7 @@ async function fillIn(walker: Walker, form: string): Promise<void> {
     await walker.loaded()
     isEnter = false
   }
-  // Some need nothing more.
+  // Some forms can be submitted without any input.
   await pressEnter(page.locator(AMOUNTS).first())
   const asked = new Set<string>()
   for (let fields = 0; !isSent && fields < MOST_FIELDS; fields++) {
@@ -122,11 +124,11 @@ async function fillIn(walker: Walker, form: string): Promise<void> {
     const field = page.locator(`${DIALOG} :is(input, select, textarea):focus`)
     const said = await page.locator(`${DIALOG} :is(.form-error, .field-error)`).allInnerTexts()
     if ((await field.count()) === 0) {
-      faults.push(`${form}: nobody is led to what is missing: ${said}`)
+      faults.push(`${form}: no field has the focus after the message: ${said}`)
       break
     }
     const name = (await field.getAttribute('id')) ?? (await field.getAttribute('name')) ?? ''
-    // What the field holds does not do, which it has said.
+    // The form still rejects this field after it was filled in, and its message says so.
     if (asked.has(name)) break
     asked.add(name)
     await answer(walker, field)
@@ -136,7 +138,7 @@ async function fillIn(walker: Walker, form: string): Promise<void> {
   walker.onWrite = onWrite
 }
 
-/** Where forms have been looked for. */
+/** The addresses whose forms have been tried. */
 const visited = new Set<string>()
 
 async function tryForms(walker: Walker, tab: string): Promise<void> {
@@ -147,8 +149,8 @@ async function tryForms(walker: Walker, tab: string): Promise<void> {
 }
 
 /**
- * Presses all that is new there, and tries the forms that open. Some lead to others, such as an invoice to its correction:
- * `reopen` brings back the one that they are offered in.
+ * Presses each new kind of control and tries the forms that open. Forms can lead to other forms, such as an
+ * invoice to its correction: `reopen` then restores the form that offers them.
  */
 async function tryControls(walker: Walker, place: string, within: string, reopen = async () => {}) {
   const dialog = walker.page.locator(`${DIALOG} .modal-title`)
@@ -179,21 +181,23 @@ async function tryControls(walker: Walker, place: string, within: string, reopen
 async function tryForm(walker: Walker, form: string): Promise<void> {
   const { page } = walker
   faults.push(...(await rememberingFields(page)).map((field) => `${form}: ${field} offers earlier entries`))
-  faults.push(...(await turnedHints(page)).map((hint) => `${form}: "${hint}" is turned round`))
+  faults.push(
+    ...(await turnedHints(page)).map((hint) => `${form}: "${hint}" is displayed from right to left`),
+  )
   await search(page, form)
   await correctAmounts(page, form)
   if ((await page.locator(SUBMIT).count()) > 0) await fillIn(walker, form)
 }
 
-/** Entries that count, and goods that have moved. */
+/** The numbers of posted entries and of stock moves. */
 const posted = () =>
   db.get(
     "SELECT (SELECT COUNT(*) FROM journal_entries WHERE status = 'POSTED') AS entries, (SELECT COUNT(*) FROM stock_moves) AS moves",
   )
 
-it('a form leads to what it misses and sends what was typed, and neither a search nor a stray Enter key posts it', async () => {
+it('a form leads to its missing fields and sends what was typed, and neither searching nor a stray Enter key posts it', async () => {
   await walkTabs(url, tryForms)
-  // Some tabs have no button.
+  // Tabs without a button are opened by their address.
   const walker = await openWalker(url)
   await walker.begin()
   const addresses = SCREENS.flatMap(({ route, tabs = [] }) => tabs.map((tab) => `#/${route}/${tab}`))
@@ -201,19 +205,20 @@ it('a form leads to what it misses and sends what was typed, and neither a searc
     await walker.open(address)
     await tryForms(walker, address)
   }
-  assert.ok(opened.size > 40, `Only these were found: ${[...opened]}`)
+  assert.ok(opened.size > 40, `Too few forms found: ${[...opened]}`)
   for (const [form, request] of sentByEnter) {
     const before = posted()
     await api(request.method(), request.url().split('/api/')[1] ?? '', request.postDataJSON())
-    if (!isDeepStrictEqual(posted(), before)) faults.push(`${form}: posts at a stray press of the Enter key`)
+    if (!isDeepStrictEqual(posted(), before))
+      faults.push(`${form}: is posted by a stray press of the Enter key`)
   }
-  assert.ok(corrected.size > 40, `Only these amounts were found: ${[...corrected]}`)
+  assert.ok(corrected.size > 40, `Too few amounts found: ${[...corrected]}`)
   assert.deepEqual(faults, [])
 })
 
-it('the hints of those who have no company yet read as numbers do, too', async () => {
+it('the sign-up page displays placeholders with numbers from left to right', async () => {
   const page = await openPage(`${url}/register`)
-  // They stand on later steps.
+  // Show all steps, because these fields are on later ones.
   await page.evaluate(() => {
     for (const step of document.querySelectorAll<HTMLElement>('[hidden]')) step.hidden = false
   })

@@ -1,4 +1,7 @@
-/** A company of long names and amounts in millions, with something in every list: all that layouts have to hold. */
+/**
+ * A company with long names, amounts in millions and records in every list, for tests of layouts and of all
+ * screens.
+ */
 import { addDays } from '../core/dates.ts'
 import { db } from '../src/db/connections.ts'
 import { createAttendanceRecord } from '../src/hr/attendance/creation.ts'
@@ -48,7 +51,7 @@ const PLACES = [
 const NOTE =
   'يسلم على دفعات أسبوعية حسب جدول التوريد المعتمد من إدارة المشروعات، مع مراجعة شهادات المنشأ والجودة لكل دفعة قبل دخولها المخزن الرئيسي.'
 
-/** As many of something as a laptop shows of a list, and some more. */
+/** Makes 12 records, a few more than a laptop shows of a list. */
 const dozen = <T>(make: (i: number, place: string) => T): T[] =>
   Array.from({ length: 12 }, (_, i) => make(i, PLACES[i % PLACES.length] as string))
 
@@ -215,7 +218,7 @@ function produce(products: readonly string[], [main, shop]: readonly string[]): 
   })
 }
 
-/** Entries of every kind, with many lines. */
+/** Adds opening, adjustment and manual entries with several lines. */
 function keepBooks(): void {
   const account = (code: string) => getKnownAccount(COMPANY, code)?.id ?? ''
   for (const reference_type of ['OPENING', 'ADJUSTMENT', 'MANUAL'])

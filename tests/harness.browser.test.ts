@@ -7,8 +7,9 @@ import { openPage } from './harness.ts'
 import { notOnWindows } from './platform.ts'
 import { becomes } from './until.ts'
 
-it('a browser that crashes while it starts is started again', notOnWindows, async () => {
-  const [start, crashed] = ['start', 'crashed'].map((name) => join(appPaths().home, name)) as [string, string]
+it('starts the browser again if it crashes on launch', notOnWindows, async () => {
+  const start = join(appPaths().home, 'start')
+  const crashed = join(appPaths().home, 'crashed')
   const script = `#!/bin/sh
 if [ ! -e "${crashed}" ]; then touch "${crashed}"; kill -SEGV $$; fi
 exec "${findChromium().executablePath}" "$@"

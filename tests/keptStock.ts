@@ -2,8 +2,8 @@ import { db } from '../src/db/connections.ts'
 import { recomputeStockDays } from '../src/db/stockDays.ts'
 
 /**
- * For moves that were written past the services: what these keep beside them, namely the days of each shelf, what there is
- * of a product now and what it costs in each year.
+ * Recomputes what services store beside stock moves, for moves that were inserted without them: quantities by
+ * day, current quantities, and the cost of each product in each year.
  */
 export function keepStock(): void {
   recomputeStockDays(db)

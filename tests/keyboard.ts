@@ -1,11 +1,14 @@
-/** A keyboard on which time goes by as it does under hands or a scanner, however fast the machine is. */
+/**
+ * A simulated keyboard with realistic timing: the page sees the intervals of a typist or a scanner, however
+ * fast the machine is.
+ */
 import type { CDPSession, Page } from 'playwright-core'
 
 export const HAND_MS = 130
 const BURST_MS = 45
 const SCANNER_MS = 8
 
-/** What the browser calls the keys that write nothing, or something else than their name. */
+/** The browser's codes of keys that enter no text, or a text other than their name. */
 const KEYS: Record<string, [code: number, text?: string]> = {
   Tab: [9],
   Enter: [13, '\r'],
@@ -17,7 +20,7 @@ const KEYS: Record<string, [code: number, text?: string]> = {
   Delete: [46],
 }
 
-/** Where the letters stand on an Arabic keyboard that tests need. */
+/** The physical keys of the characters that tests type on an Arabic keyboard. */
 const PLACES: Record<string, string> = { ' ': 'Space', ش: 'KeyA', ؤ: 'KeyC' }
 
 function placeOf(key: string): string {
@@ -30,7 +33,7 @@ export const SHIFT = 8
 export class Keyboard {
   readonly #session: CDPSession
   #seconds = Date.now() / 1000
-  /** Told of each key before it is pressed. */
+  /** Called before each key press. */
   onPress: () => void = () => {}
 
   private constructor(session: CDPSession) {
@@ -68,7 +71,7 @@ export class Keyboard {
     return this.#pressAll([...text], HAND_MS)
   }
 
-  /** As fast as practised fingers are: each of them leaves its key when the next one is down. */
+  /** Types as fast as a practised typist, who presses the next key before releasing the last one. */
   async burst(text: string, end = 'Tab'): Promise<void> {
     const keys = [...text, end]
     const moves = keys.flatMap((key, i) => {
@@ -80,12 +83,12 @@ export class Keyboard {
     await Promise.all([...moves, this.#move('Up', end)])
   }
 
-  /** Most scanners press the Enter key behind each code. */
+  /** Types a code as a scanner does. Most scanners press Enter after it. */
   scan(code: string, end = 'Enter', eachMs = SCANNER_MS): Promise<void> {
     return this.#pressAll([...code, end], eachMs)
   }
 
-  /** They wait in line like those of any keyboard, whether the page is ready for them or not. */
+  /** Sends all keys without waiting for the page: the browser queues them, as it does for a real keyboard. */
   async #pressAll(keys: readonly string[], eachMs: number): Promise<void> {
     await Promise.all(keys.map((key, i) => this.press(key, i === 0 ? 2 * HAND_MS : eachMs)))
   }

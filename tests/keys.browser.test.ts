@@ -1,7 +1,6 @@
-/** Types and scans into the forms of trade and its books. */
+/** Types and scans into the forms of accounting, sales and purchasing. */
 import { it } from 'node:test'
 import { tryKeys } from './keys.ts'
 import { isOfTrade } from './walk.ts'
 
-it('whatever is typed or scanned, a form shows what it holds, sends what it shows, and keeps the focus', () =>
-  tryKeys(isOfTrade))
+it('forms send what they show and keep the focus during random typing and scanning', () => tryKeys(isOfTrade))

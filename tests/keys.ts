@@ -1,6 +1,6 @@
 /**
- * Types into every form as people do who work without a mouse, and as their scanners do, while answers come late. Which keys
- * come is left to chance, but the same in every run; how fast they are is told to the page, and no matter of the machine.
+ * Types and scans into forms at random while responses arrive late. Every run presses the same keys, because
+ * the seeds are fixed. The speed of the machine doesn't matter, because the page sees simulated times.
  */
 import assert from 'node:assert/strict'
 import type { Page, Route } from 'playwright-core'
@@ -16,15 +16,18 @@ import { becomes } from './until.ts'
 import { ctxOf } from './users.ts'
 import { answer, chooseLists, DIALOG, SUBMIT, type Walker, walkTabs } from './walk.ts'
 
-/** So often somebody does something in a form, and where he chooses records in it. */
+/** The number of random acts in a form, and in one with fields that choose records. */
 const TIMES = 12
 const TIMES_WITH_CHOICES = 45
-/** An answer is held back while so many keys are pressed at most. */
+/** A response is held back for this many key presses at most. */
 const LATEST_KEYS = 4
-/** More fields than any form asks for. */
+/** Ends the loop over missing fields: no form requires more. */
 const MOST_FIELDS = 30
 
-/** Whoever has each of these codes. Nobody has the last one, but another product's only begins so. */
+/**
+ * Codes of existing records, and one that no record has. The code of another product begins with that one,
+ * but a form must not choose that product by itself.
+ */
 const KNOWN = ['7077', '7088']
 const UNKNOWN = '7099'
 const NOT_MEANT = 'ظظظ'
@@ -56,7 +59,7 @@ const NAMES = ['products', 'customers', 'suppliers', 'employees', 'accounts']
   .map((table) => `SELECT id, ${table === 'accounts' ? 'name_ar' : 'name'} AS name FROM ${table}`)
   .join(' UNION ALL ')
 
-/** What somebody does, and how often compared with the rest. */
+/** The acts of a user with their relative frequencies. Those not listed in `#act` are single keys. */
 const HABITS = {
   Tab: 5,
   back: 1,
@@ -75,7 +78,7 @@ const HABITS = {
 }
 const ACTS = Object.entries(HABITS).flatMap(([act, often]) => Array<string>(often).fill(act))
 
-/** Answers that come some keys late. */
+/** Holds back responses for a number of key presses. */
 class LateAnswers {
   #waiting: { keys: number; arrive(): void }[] = []
   #isResting = false
@@ -91,7 +94,7 @@ class LateAnswers {
       await new Promise<void>((arrive) => this.#waiting.push({ keys, arrive }))
   }
 
-  /** Lets all of them arrive as long as somebody waits for them instead of typing. */
+  /** Lets all responses arrive during `work`, as if the user waited for them instead of typing. */
   async rest(work: () => Promise<void>): Promise<void> {
     this.#isResting = true
     for (const { arrive } of this.#waiting.splice(0)) arrive()
@@ -104,7 +107,7 @@ interface Choice {
   field: string
   text: string
   id: string
-  /** Whether somebody is in it, or the Enter key still waits for its rows. */
+  /** Whether the field has the focus, or is still searching after the Enter key. */
   isBeingTyped: boolean
   isRefused: boolean
 }
@@ -118,26 +121,29 @@ interface SentItem {
 }
 
 interface Line {
-  /** What it says that it is about. */
+  /** The name of the product, or the description in brackets. */
   goods: string
   quantity: string
 }
 
-/** What somebody sees of the form that he is typing into. */
+/** What a user sees of the open form. */
 interface View {
-  /** What is wrong with the place where the next key goes. */
+  /** The focused element if keys would not reach the form, else an empty text. */
   lost: string
-  /** Whether the next Enter key would leave the form. */
+  /** Whether the focus is in the header or footer, where Enter would leave the form. */
   isLeaving: boolean
   hasOpenList: boolean
-  /** What is pointed at in an open list. */
+  /** The highlighted entry of an open list. */
   marked: string
   choices: Choice[]
   lines: Line[]
   amounts: string[]
 }
 
-/** Null once the form is closed. What has lost its place on screen loses the focus with the next frame. */
+/**
+ * Returns null once the form is closed. Waits for a frame first, because an element that disappears keeps the
+ * focus until then.
+ */
 const look = (page: Page): Promise<View | null> =>
   page.evaluate(async (dialog): Promise<View | null> => {
     await new Promise((drawn) => requestAnimationFrame(() => setTimeout(drawn)))
@@ -176,7 +182,7 @@ const look = (page: Page): Promise<View | null> =>
 
 const faults: string[] = []
 
-/** One form under somebody's hands. */
+/** Types into one form and checks what it shows. */
 class Typist {
   readonly #walker: Walker
   readonly #form: string
@@ -198,16 +204,16 @@ class Typist {
     this.#newCode = String(800_000 + seed)
   }
 
-  /** Whatever is wrong stays so for a while. */
+  /** Records each fault once, because it usually persists during the next acts. */
   #blame(fault: string): void {
     if (this.#blamed.has(fault)) return
     this.#blamed.add(fault)
     faults.push(`${this.#form}: ${fault} after ${this.#done.slice(-6).join(', ')}`)
   }
 
-  /** Presses what chance wants, and looks at the form after each key or scan. */
+  /** Performs random acts and checks the form after each. Returns whether the form is still open. */
   async type(): Promise<boolean> {
-    // A colleague adds it while the form is open.
+    // Add a product while the form is open, as a colleague would.
     addProduct(this.#newCode, `صنف ${this.#newCode}`)
     this.#names = new Map(db.all<{ id: string; name: string }>(NAMES).map(({ id, name }) => [id, name]))
     let before = await look(this.#walker.page)
@@ -224,7 +230,7 @@ class Typist {
 
   async #act({ isLeaving, hasOpenList, choices }: View): Promise<void> {
     const keyboard = this.#keyboard
-    // Leaving a form, and what becomes of it then, is another matter.
+    // Escape may only close a list here: leaving a form is tested elsewhere.
     const acts = ACTS.filter(
       (one) => (one !== 'Escape' || hasOpenList) && (choices.length > 0 || !['go', 'search'].includes(one)),
     )
@@ -239,14 +245,14 @@ class Typist {
     else await keyboard.press(act)
   }
 
-  /** Comes back to where a record is chosen. */
+  /** Selects the text of a random field that chooses records, and returns the id of the field. */
   async #goToChoice(choices: readonly Choice[]): Promise<string> {
     const { field } = pick(choices, this.#draw)
     await this.#walker.page.locator(`#${field}`).evaluate((input: HTMLInputElement) => input.select())
     return field
   }
 
-  /** Points at something in the list that is there before it shows what was typed last, and takes it. */
+  /** Highlights an entry while the list still shows earlier results, and takes it with the Enter key. */
   async #search(code: string, choices: readonly Choice[]): Promise<void> {
     const { page } = this.#walker
     const keyboard = this.#keyboard
@@ -262,7 +268,7 @@ class Typist {
     const taken = (await look(page))?.choices.find(({ field }) => field === searched)
     if (!pointed?.marked || !taken?.id) return
     const isSame = taken.text.includes(pointed.marked) || pointed.marked.includes(taken.text)
-    if (!isSame) this.#blame(`takes ${taken.text} for ${pointed.marked}`)
+    if (!isSame) this.#blame(`takes ${taken.text} instead of ${pointed.marked}`)
   }
 
   #settle(): Promise<void> {
@@ -277,16 +283,17 @@ class Typist {
       const held = this.#names.get(id) ?? ''
       const isSo = id ? text.includes(held) : text === '' || isRefused
       if (!isBeingTyped && !isSo) this.#blame(`${field} shows "${text}" and holds "${held}"`)
-      if (held === NOT_MEANT && !this.#hasPointedAtOther) this.#blame(`${field} takes what nobody means`)
+      if (held === NOT_MEANT && !this.#hasPointedAtOther)
+        this.#blame(`${field} chooses a product that nobody entered`)
     }
     const hasOther = lines.some(({ goods }) => goods === NOT_MEANT)
-    if (hasOther && !this.#hasPointedAtOther) this.#blame('a line has what nobody means')
+    if (hasOther && !this.#hasPointedAtOther) this.#blame('a line has a product that nobody entered')
     const isOfGoods = choices.some(({ field }) => /prod/i.test(field))
     const changed = amounts.find((amount) => amount.includes(code) && !before.amounts.includes(amount))
-    if (isOfGoods && act === 'scan' && changed) this.#blame(`${changed} is taken for an amount`)
+    if (isOfGoods && act === 'scan' && changed) this.#blame(`a scanned code changes an amount to ${changed}`)
   }
 
-  /** What is sent has the lines that are on screen. */
+  /** Checks that a request has the lines that the form shows. */
   async compare(route: Route): Promise<void> {
     const { items }: { items?: SentItem[] } = route.request().postDataJSON() ?? {}
     const lines = (await look(this.#walker.page))?.lines ?? []
@@ -296,10 +303,13 @@ class Typist {
       const id = product_id ?? productId ?? raw_material_id
       return `${quantity} ${id ? this.#names.get(id) : `(${description})`}`
     })
-    if (`${sent}` !== `${shown}`) this.#blame(`${sent} is sent for ${shown}`)
+    if (`${sent}` !== `${shown}`) this.#blame(`sends ${sent} but shows ${shown}`)
   }
 
-  /** Sends the form, going where it leads: it never stays at work without anything under way. */
+  /**
+   * Submits the form, filling in the fields that it leads to. Its button must not stay busy once a request
+   * has ended.
+   */
   async send(isSent: () => boolean): Promise<void> {
     const { page } = this.#walker
     for (let fields = 0; fields < MOST_FIELDS && !isSent(); fields++) {
@@ -307,7 +317,7 @@ class Typist {
       await page.locator(SUBMIT).last().focus()
       await this.#walker.press(page.locator(SUBMIT).last())
       const isAtWork = async () => (await page.locator(`${SUBMIT}[aria-busy]`).count()) > 0
-      await becomes(isAtWork, false).catch(() => this.#blame('it stays at work'))
+      await becomes(isAtWork, false).catch(() => this.#blame('its button stays busy'))
       if (await isAtWork()) return
       await this.#walker.loaded()
       const field = page.locator(`${DIALOG} :is(input, select, textarea):focus`)
@@ -351,13 +361,13 @@ async function typeIntoForms(walker: Walker, tab: string): Promise<void> {
 }
 
 /**
- * Whatever is typed or scanned into the forms of these screens, each shows what it holds, sends what it shows, and keeps the
- * focus.
+ * Types and scans into the forms of the selected screens. Fails if a field shows another record than it
+ * holds, if a form sends other lines than it shows, or if the focus is lost.
  */
 export async function tryKeys(isMeant: (screen: string) => boolean): Promise<void> {
   fillCompany()
   const { url } = await startServer()
   await walkTabs(url, typeIntoForms, { isMeant })
-  assert.ok(sent.size > 10, `Only these were sent: ${[...sent]}`)
+  assert.ok(sent.size > 10, `Too few forms were sent: ${[...sent]}`)
   assert.deepEqual(faults, [])
 }

@@ -1,7 +1,7 @@
-/** The same as in `keys.browser.test.ts` for what goes on inside a company. */
+/** Types and scans into the forms of the screens that `keys.browser.test.ts` leaves out. */
 import { it } from 'node:test'
 import { tryKeys } from './keys.ts'
 import { isOfTrade } from './walk.ts'
 
-it('whatever is typed or scanned, a form shows what it holds, sends what it shows, and keeps the focus', () =>
+it('forms send what they show and keep the focus during random typing and scanning', () =>
   tryKeys((screen) => !isOfTrade(screen)))

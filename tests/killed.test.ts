@@ -1,4 +1,4 @@
-/** Whatever the server was doing when it was killed, the books that it finds at its next start are whole. */
+/** After the server process was killed, the next start finds a consistent database. */
 import assert from 'node:assert/strict'
 import { once } from 'node:events'
 import { it } from 'node:test'
@@ -21,12 +21,12 @@ insertRow('company_settings', {
   setting_key: 'allow_negative_stock',
   setting_value: 'true',
 })
-// Signed in before the server writes to the same file.
+// Create the session before the server writes to the same file.
 tokenOf()
 
 const items = ['prd_1', 'prd_2', 'prd_3'].map((product_id) => ({ product_id, quantity: 2, unit_price: 10 }))
 
-/** Sales that stand in the books without all of their goods, their entry, or the balance that they have made. */
+/** Finds incomplete sales, and balances or quantities that differ from the sales. */
 const HALF = `
   SELECT invoice.id FROM sales_invoices invoice WHERE status <> 'POSTED'
     OR (SELECT COUNT(*) FROM sales_invoice_lines WHERE invoice_id = invoice.id) <> 3
@@ -37,7 +37,7 @@ const HALF = `
   UNION ALL
   SELECT id FROM products WHERE stock_quantity <> (SELECT COUNT(*) * -2 FROM sales_invoices)`
 
-it('keeps whole documents only', async () => {
+it('keeps every confirmed sale, and only complete ones, when the server is killed', async () => {
   for (let round = 1; round <= 3; round++) {
     const server = await startServer()
     const confirmed: string[] = []
@@ -52,7 +52,7 @@ it('keeps whole documents only', async () => {
     await Promise.allSettled(Array.from({ length: REQUESTS }, sell))
     await ended
 
-    // Opening the file anew is what the next start does: it takes over what the dead process has left.
+    // The next start recovers the write-ahead log that the killed process has left.
     await (await startServer()).stop()
     assert.deepEqual(db.all(HALF), [])
     assertBooksAgree(`kill ${round}`)

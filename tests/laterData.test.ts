@@ -1,4 +1,7 @@
-/** An older program, perhaps by a shortcut that was left behind, meets data that a later one has worked with. */
+/**
+ * An older version of the program, such as one started by an old shortcut, refuses data that a newer version
+ * has migrated.
+ */
 import assert from 'node:assert/strict'
 import { cpSync, mkdirSync } from 'node:fs'
 import { join } from 'node:path'
@@ -17,7 +20,9 @@ import { COMPANY, startServer } from './harness.ts'
 const { home } = appPaths()
 const OLDER = /هذا البرنامج أقدم من هذه البيانات/
 
-/** A folder with a copy of the company's database, which records one more migration. */
+/**
+ * Copies the company's database into a folder of its own and records a migration there. Returns the folder.
+ */
 function folderWith(name: string, version: number, file = join(home, name, 'qorvelium.db')): string {
   mkdirSync(join(file, '..'), { recursive: true })
   db.checkpointWal()
@@ -29,10 +34,11 @@ function folderWith(name: string, version: number, file = join(home, name, 'qorv
 }
 
 const later = (MIGRATIONS.at(-1)?.version ?? 0) + 1
+// One migration was removed from the program, so its number is missing before this one.
 const dropped =
   MIGRATIONS.findLast(({ version }, at) => MIGRATIONS[at - 1]?.version !== version - 1)?.version ?? 0
 
-it('it says so to whoever opens it, and changes neither of the two databases', async () => {
+it('refuses to open newer data, and changes neither of the two databases', async () => {
   const company = folderWith('company', later)
   const platform = folderWith('platform', later, join(home, 'platform', 'data', 'qorvelium.db'))
   const known = folderWith('known', dropped - 1)
@@ -58,7 +64,7 @@ it('it says so to whoever opens it, and changes neither of the two databases', a
   assert.deepEqual(files.map(computeFileHash), before)
 })
 
-it('it neither restores it nor opens its folder, and goes on with what it had', () => {
+it('refuses to restore a newer backup or to open its folder, and keeps the current data', () => {
   const folder = folderWith('later', later)
   const file = join(folder, 'qorvelium.db')
   const check = validateBackupFile(file)
@@ -74,7 +80,7 @@ it('it neither restores it nor opens its folder, and goes on with what it had', 
   assert.ok(db.get('SELECT 1 FROM companies WHERE id = ?', COMPANY))
 })
 
-it('a migration that has been dropped since is no later one, and books are copied before those that are missing', async () => {
+it('accepts data with a migration that was removed since, and makes a backup before it runs missing ones', async () => {
   const folder = folderWith('earlier', dropped - 1)
   const file = new Connection(join(folder, 'qorvelium.db'), [])
   file.run('DELETE FROM schema_migrations WHERE version = ?', later - 1)

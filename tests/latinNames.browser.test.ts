@@ -1,4 +1,7 @@
-/** Arabic names and addresses that begin with Latin letters: each screen, dialog and kind of paper reads them from the right. */
+/**
+ * Arabic names and addresses that begin with Latin letters are displayed from right to left in every screen,
+ * dialog and printed document.
+ */
 import assert from 'node:assert/strict'
 import { it } from 'node:test'
 import type { Page } from 'playwright-core'
@@ -14,7 +17,7 @@ for (const table of ['companies', 'customers', 'suppliers', 'employees', 'produc
 for (const table of ['companies', 'customers', 'suppliers'])
   db.run(`UPDATE ${table} SET address = 'B12 شارع 9، الدور 3'`)
 db.run("UPDATE accounts SET name_ar = 'LG ' || name_ar")
-// Their descriptions name the invoice and this party one after the other.
+// Descriptions of payments contain the invoice number followed by this name.
 db.run("UPDATE erp_payments SET party_name = 'LG ' || party_name")
 
 const { url } = await startServer()
@@ -22,7 +25,7 @@ const faults: string[] = []
 const printed = new Set<string>()
 const opened = new Set<string>()
 
-/** Cells that show the first word of a name before the number in front of it: "LG - INV-1" for "INV-1 - LG". */
+/** Cells that display a name on the wrong side of the number before it: "LG - INV-1" for "INV-1 - LG". */
 const joinedNames = (page: Page): Promise<string[]> =>
   page.locator('td').evaluateAll((cells) => {
     const placeOf = (text: Text, index: number) => {
@@ -42,7 +45,7 @@ const joinedNames = (page: Page): Promise<string[]> =>
         if (dash >= 0 && ahead) {
           const [number, name] = [placeOf(ahead, last), placeOf(text, dash + 3)]
           if (Math.abs(number.top - name.top) < 4 && number.left < name.left)
-            joined.push(`joins a number and a name: ${cell.textContent}`)
+            joined.push(`swaps a number and a name: ${cell.textContent}`)
         }
         if (text.length > 0) before = text
       }
@@ -55,7 +58,7 @@ async function lookAt(page: Page, name: string): Promise<void> {
   faults.push(...[...turned, ...(await joinedNames(page))].map((fault) => `${name}: ${fault}`))
 }
 
-/** Prints each kind of paper that is offered in a place and has not been printed yet. */
+/** Prints each kind of document that a screen or dialog offers and that has not been printed yet. */
 async function printAll(walker: Walker, place: string, name: string): Promise<void> {
   const offered = walker.each(
     `${place} [data-act-click]:has(use[href$=print])`,
@@ -76,7 +79,7 @@ async function printAll(walker: Walker, place: string, name: string): Promise<vo
   }
 }
 
-it('reads Arabic names that begin with Latin letters from the right, on screen and on each kind of paper', async () => {
+it('displays Arabic names that begin with Latin letters from right to left, on screen and in print', async () => {
   await walkTabs(url, async (walker, tab) => {
     const look = async (place: string, name: string) => {
       await lookAt(walker.page, name)
@@ -85,6 +88,6 @@ it('reads Arabic names that begin with Latin letters from the right, on screen a
     await look(SCREEN, tab)
     await walker.openDialogs(opened, (kind) => look(DIALOG, `${tab}, ${kind}`))
   })
-  assert.ok(printed.size > 20, `Only these were found: ${[...printed]}`)
+  assert.ok(printed.size > 20, `Too few documents printed: ${[...printed]}`)
   assert.deepEqual(faults, [])
 })

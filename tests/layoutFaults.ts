@@ -1,4 +1,7 @@
-/** What nobody can see or read of the open dialog, screen or paper. It runs in the page, so all that it uses is inside. */
+/**
+ * Finds layout faults in the open dialog, screen or printed document. Tests run this function inside the
+ * page, so it must contain everything that it uses.
+ */
 export function layoutFaults(): string[] {
   const root = (document.querySelector('.modal-content') ??
     document.getElementById('app-view-container') ??
@@ -12,7 +15,7 @@ export function layoutFaults(): string[] {
       .filter(({ scrollWidth, clientWidth }) => scrollWidth > clientWidth + 1)
       .map((part) => `${part.scrollWidth - part.clientWidth}px wider than the window: ${named(part, '')}`)
 
-  /** A table that scrolls has to show three of its rows between its headings and its totals. */
+  /** Scrolling tables that have no room for three rows between their header and totals. */
   function* tooLow(): Generator<string> {
     for (const place of root.querySelectorAll<HTMLElement>('.table-wrap')) {
       const { tHead, tFoot, tBodies } = place.querySelector('table') ?? {}
@@ -22,12 +25,12 @@ export function layoutFaults(): string[] {
     }
   }
 
-  /** Names may be longer than this, and are read in the open list. */
+  /** Wider fields may cut off their text: it is a name, which the open list shows in full. In pixels. */
   const WIDEST_CHOICE = 288
 
   const SHORT_FIELDS = ':is(.toolbar, .table) select, [type=date], [inputmode=decimal]'
 
-  /** What is chosen above a list or in a line is read without opening anything, and an amount to its last digit. */
+  /** Filters, choices in table rows, dates and amounts that cut off their text. */
   function* cutChoices(): Generator<string> {
     const pen = document.createElement('canvas').getContext('2d') as CanvasRenderingContext2D
     for (const field of root.querySelectorAll<HTMLSelectElement | HTMLInputElement>(SHORT_FIELDS)) {
@@ -42,7 +45,7 @@ export function layoutFaults(): string[] {
     }
   }
 
-  /** Whoever types into a row of a table sees what the row is about. */
+  /** A table row whose name is out of sight while one of its fields has the focus. */
   function* namelessRow(): Generator<string> {
     const field = document.activeElement
     const name = field?.closest('.modal-body tbody tr')?.querySelector('td')
@@ -56,17 +59,17 @@ export function layoutFaults(): string[] {
     'td, th, .btn, .badge, .tab, .figure-card, .widget-value, .facts > div, .note, .card, .modal-content'
   const AMOUNTS = '.num, .figure-value'
   const SCROLLERS = '.table-wrap, .modal-body, #app-view-container'
-  /** Below these a text disappears when it is scrolled. */
+  /** Elements under which scrolled texts may disappear. */
   const EDGES = 'thead, tfoot, .topbar, .modal-header, .modal-footer, .invoice-sums, .toast'
 
-  /** Whether something between a text and its box ends it, as dots do. */
+  /** Whether an element between a text and its box cuts off the overflow, for instance with an ellipsis. */
   function isEnded(element: HTMLElement, box: Element): boolean {
     for (let one: Element | null = element; one && one !== box; one = one.parentElement)
       if (getComputedStyle(one).overflowX !== 'visible') return true
     return false
   }
 
-  /** What lies over a point of an amount that is in sight. */
+  /** The element that covers a visible point of an amount, if any. */
   function coverAt(x: number, y: number, amount: HTMLElement, box: Element): Element | null {
     const { left, right, top, bottom } = (amount.closest(SCROLLERS) ?? root).getBoundingClientRect()
     const seen = x >= left && x <= right && y >= top && y <= bottom ? document.elementFromPoint(x, y) : null
@@ -103,16 +106,17 @@ export function layoutFaults(): string[] {
     return range.getBoundingClientRect()
   }
 
-  /** An Arabic text of one line begins on the right, also if its first word is Latin. */
+  /** Single-line Arabic texts that begin on the left, as happens if their first word is Latin. */
   function* backwards(): Generator<string> {
     for (const cell of root.querySelectorAll<HTMLElement>('td, dd, .badge, .figure-value, .num, .code')) {
       const texts: Text[] = []
       const walker = document.createTreeWalker(cell, NodeFilter.SHOW_TEXT)
       while (walker.nextNode())
         if ((walker.currentNode as Text).data.trim()) texts.push(walker.currentNode as Text)
-      const [first, last] = [texts[0], texts.at(-1)]
+      const first = texts[0]
+      const last = texts.at(-1)
       if (!first || !last) continue
-      // A code or an amount may have Arabic words behind it, and a path an Arabic folder.
+      // Codes and amounts may have Arabic words after them, and paths may contain an Arabic folder.
       const beginsLatin = /\p{Script=Arabic}/u.test(first.data) && !cell.querySelector('[dir=ltr]')
       if (!beginsLatin && !/^\P{L}*\p{Script=Arabic}/u.test(cell.textContent)) continue
       const start = glyph(first, first.data.search(/\S/))
@@ -126,11 +130,14 @@ export function layoutFaults(): string[] {
     }
   }
 
-  /** Days, amounts with a sign, digits with letters behind them, beginnings of codes, folders, and names of percentages. */
+  /**
+   * Texts that keep their own direction in an Arabic sentence: dates, signed amounts, digits with letters,
+   * code prefixes, folders, and names of percentages.
+   */
   const ORDERED =
     /(?<![\w/.-])(?:\d{4}-\d\d-\d\d|[+-](?:[A-Z]{3}\s)?\d[\d,.]*|\d+[a-z]+|[A-Z]+-\.{3}|[a-z]+\/(?!\w)|[a-z]+\s%)/gi
 
-  /** What stands in a choice or in an empty field can only be measured beside it. */
+  /** Writes options and placeholders into the page, because they cannot be measured in their fields. */
   function unmarkedWritten(): HTMLElement {
     const place = root.appendChild(document.createElement('div'))
     const choices = [...root.querySelectorAll('option')].map(({ text }) => text)
@@ -142,14 +149,15 @@ export function layoutFaults(): string[] {
     return place
   }
 
-  /** Within an Arabic sentence the year of a day would come last, or the sign of an amount behind it. */
+  /** Dates, signed amounts and similar texts that an Arabic sentence displays backwards. */
   function* turned(): Generator<string> {
     const unmarked = unmarkedWritten()
     const texts = document.createTreeWalker(root, NodeFilter.SHOW_TEXT)
     while (texts.nextNode()) {
       const text = texts.currentNode as Text
       for (const { index, 0: found } of text.data.matchAll(ORDERED)) {
-        const [first, last] = [glyph(text, index), glyph(text, index + found.trimEnd().length - 1)]
+        const first = glyph(text, index)
+        const last = glyph(text, index + found.trimEnd().length - 1)
         if (first.width > 0 && first.left > last.left && Math.abs(first.top - last.top) < 4)
           yield `${found} reads backwards: ${named(text.parentElement as Element, text.data)}`
       }
@@ -157,7 +165,7 @@ export function layoutFaults(): string[] {
     unmarked.remove()
   }
 
-  /** Half an amount looks like a smaller one, so the edge at which a table goes on has to fade. */
+  /** Tables that cut off amounts without fading at the edge: half an amount looks like a smaller one. */
   function* cutAmounts(): Generator<string> {
     for (const table of root.querySelectorAll('table:has(.num)')) {
       let place = table.parentElement
@@ -168,7 +176,7 @@ export function layoutFaults(): string[] {
     }
   }
 
-  /** Amounts of one column are alike: each with its currency or none. */
+  /** Columns in which only some amounts show their currency. */
   function* unlikeAmounts(): Generator<string> {
     for (const { rows } of root.querySelectorAll('tbody')) {
       const ways = new Map<number, Set<boolean>>()
@@ -184,45 +192,47 @@ export function layoutFaults(): string[] {
     }
   }
 
-  /** What sticks to the edge of its dialog ends there. */
+  /** Sticky parts of a dialog that reach below its edge. */
   function* slipped(): Generator<string> {
     for (const body of root.querySelectorAll('.modal-body'))
       for (const part of body.querySelectorAll(':scope > *, :scope > * > *')) {
         const { position, bottom: kept } = getComputedStyle(part)
-        const [{ top, bottom }, edge] = [part.getBoundingClientRect(), body.getBoundingClientRect().bottom]
+        const { top, bottom } = part.getBoundingClientRect()
+        const edge = body.getBoundingClientRect().bottom
         const below = Math.round(bottom - edge)
         if (position === 'sticky' && kept !== 'auto' && top < edge && below > 1)
           yield `${below}px below the edge: ${named(part)}`
       }
   }
 
-  /** Whoever has just been told something goes on at once. */
+  /** Controls that a notification covers: users go on working while it is shown. */
   function* underNotice(): Generator<string> {
     const edge = root.getBoundingClientRect().top
     for (const notice of document.querySelectorAll('.toast')) {
       const { left, right, top, bottom } = notice.getBoundingClientRect()
       for (const control of root.querySelectorAll('button, a, input, select, textarea')) {
         const box = control.getBoundingClientRect()
-        const [x, y] = [box.left + box.width / 2, box.top + box.height / 2]
+        const x = box.left + box.width / 2
+        const y = box.top + box.height / 2
         if (box.width > 0 && x > left && x < right && y > Math.max(top, edge) && y < bottom)
           yield `hidden by a notice: ${named(control)}`
       }
     }
   }
 
-  /** A colour that says something is seen, whatever the text stands in. */
+  /** Texts whose colour has a meaning, such as a warning, but is overridden by the element around them. */
   function* paintedOver(): Generator<string> {
     const sample = root.appendChild(document.createElement('i'))
     for (const tone of ['success', 'warning', 'danger', 'info', 'soft']) {
       sample.className = `text-${tone}`
       const { color } = getComputedStyle(sample)
       for (const text of root.querySelectorAll(`.text-${tone}`))
-        if (getComputedStyle(text).color !== color) yield `painted over: ${named(text)}`
+        if (getComputedStyle(text).color !== color) yield `overridden colour: ${named(text)}`
     }
     sample.remove()
   }
 
-  /** Only one button is filled: the one for what users do here first. */
+  /** More than one filled button: only the main action of a screen or dialog is filled. */
   function* severalFilled(): Generator<string> {
     const sample = root.appendChild(document.createElement('i'))
     sample.className = 'btn btn-primary'

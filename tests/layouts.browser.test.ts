@@ -1,4 +1,7 @@
-/** Screens, tabs and dialogs of trade and its books, with long names and amounts in millions, and the frame of all. */
+/**
+ * Layout and accessibility of the application frame, and of the screens and dialogs for accounting, sales and
+ * purchasing.
+ */
 import assert from 'node:assert/strict'
 import { it } from 'node:test'
 import { barriers } from './barriers.ts'
@@ -15,9 +18,9 @@ const { page } = walker
 await walker.begin()
 await prepare(walker)
 
-it('every tab and dialog can be read and used', () => tryLayouts(url, isOfTrade))
+it('tabs and dialogs have no layout or accessibility faults', () => tryLayouts(url, isOfTrade))
 
-it('the frame has no barriers on a laptop and on a phone', async () => {
+it('the frame has no accessibility faults on a laptop or a phone', async () => {
   for (const size of [PHONE, LAPTOP]) {
     await page.setViewportSize(size)
     await walker.loaded()
@@ -25,7 +28,7 @@ it('the frame has no barriers on a laptop and on a phone', async () => {
   }
 })
 
-it('what hangs from the top bar has no barriers', async () => {
+it('the menus of the top bar have no accessibility faults', async () => {
   for (const menu of ['#notif-btn', '#user-menu-btn']) {
     await page.locator(menu).click()
     await walker.loaded()
@@ -34,7 +37,7 @@ it('what hangs from the top bar has no barriers', async () => {
   await page.keyboard.press('Escape')
 })
 
-it('whoever goes through a new invoice by keyboard sees each field that he comes to', async () => {
+it('each field of a new invoice is visible when the Tab key reaches it', async () => {
   await walker.open('#/sales')
   await page.getByRole('button', { name: 'إنشاء فاتورة مبيعات' }).click()
   for (let line = 0; line < 4; line++) await page.getByRole('button', { name: 'إضافة سطر بند يدوي' }).click()
@@ -55,7 +58,7 @@ it('whoever goes through a new invoice by keyboard sees each field that he comes
   await walker.leave()
 })
 
-it('on a tablet that lies on its side the menu goes when somebody has chosen from it', async () => {
+it('the menu closes after a choice on a tablet in landscape format', async () => {
   const device = await page.context().newCDPSession(page)
   const screen = { width: 1180, height: 820, deviceScaleFactor: 1, mobile: true }
   await device.send('Emulation.setDeviceMetricsOverride', screen)

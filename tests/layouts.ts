@@ -1,4 +1,4 @@
-/** Looks at tabs and dialogs as a laptop and a phone show them, and finds what cannot be read or used there. */
+/** Checks the layout and accessibility of tabs and dialogs on a laptop and a phone. */
 import assert from 'node:assert/strict'
 import type { Page } from 'playwright-core'
 import { barriers } from './barriers.ts'
@@ -10,7 +10,9 @@ declare const erpModules: Record<string, unknown>
 export const LAPTOP = { width: 1366, height: 650 }
 export const PHONE = { width: 390, height: 800 }
 
-/** What somebody is told when he has done something, in two lines on a laptop, lies there while he goes on. */
+/**
+ * Shows a long notification that never disappears, so that `layoutFaults` finds the controls that it covers.
+ */
 export async function prepare({ page }: Walker): Promise<void> {
   await page.setViewportSize(LAPTOP)
   await page.evaluate(
@@ -19,7 +21,9 @@ export async function prepare({ page }: Walker): Promise<void> {
   )
 }
 
-/** Two dates, of which one is half typed, while the report that was asked for by others is on its way. */
+/**
+ * Types dates into the filters of a report while an earlier request is still running, and reports lost input.
+ */
 async function lostFilters(page: Page): Promise<string[]> {
   const bar = 'form[role=search]:has([type=date])'
   const within = (await page.locator(DIALOG).count()) > 0 ? DIALOG : SCREEN
@@ -45,7 +49,7 @@ async function lostFilters(page: Page): Promise<string[]> {
   return held.join() === '2026-03-03,2026-11-30' ? [] : [`lost what was typed into its filters: ${held}`]
 }
 
-/** On a laptop nobody scrolls a list of records sideways. */
+/** Lists that need horizontal scrolling on a laptop. */
 const hiddenColumns = (page: Page): Promise<string[]> =>
   page
     .locator(
@@ -60,19 +64,22 @@ const hiddenColumns = (page: Page): Promise<string[]> =>
         ),
     )
 
-/** Looks at what is open. It is left in the other size, in which the next one is looked at first. */
+/**
+ * Checks the open dialog or screen in both sizes. Leaves the page in the second size, with which the next
+ * check begins.
+ */
 async function look({ page }: Walker): Promise<string[]> {
   const seen = async () => [...(await page.evaluate(layoutFaults)), ...(await hiddenColumns(page))]
-  // `layouts.browser.test.ts` checks the frame around them, which is the same on all screens.
+  // The frame is the same on all screens, and `layouts.browser.test.ts` checks it.
   const part = (await page.locator(DIALOG).count()) > 0 ? DIALOG : SCREEN
   const found = [...(await barriers(page, part)), ...(await seen())]
   await page.setViewportSize(page.viewportSize()?.width === PHONE.width ? LAPTOP : PHONE)
-  // What follows the scrolling of a table does so from the next picture on.
+  // Styles that depend on the scroll position change a frame later.
   await page.evaluate(() => new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn))))
   return [...found, ...(await seen()), ...(await lostFilters(page))]
 }
 
-/** The buttons of the page with a sign: which member of `erpModules` each calls, and the sign. */
+/** The buttons with an icon that call a member of `erpModules`. */
 const signedButtons = (page: Page): Promise<{ member: string; sign: string }[]> =>
   page.locator('[data-act-click]:has(use)').evaluateAll((buttons) =>
     buttons
@@ -87,18 +94,20 @@ const signedButtons = (page: Page): Promise<{ member: string; sign: string }[]> 
       .filter(({ member }) => typeof member === 'string' && member in erpModules),
   )
 
-/** Looks at all tabs of these screens, and at each kind of dialog that they offer. */
+/** Checks all tabs of the selected screens, and each kind of dialog that they open. */
 export async function tryLayouts(url: string, isMeant: (screen: string) => boolean): Promise<void> {
   const faults: string[] = []
   const opened = new Set<string>()
-  /** Where each member of `erpModules` was seen first, and with which sign. */
+  /**
+   * The first icon of each member of `erpModules`, and where it was seen. Other buttons must use the same.
+   */
   const signs = new Map<string, { sign: string; name: string }>()
   const lookAt = async (walker: Walker, name: string) => {
     for (const { member, sign } of await signedButtons(walker.page)) {
       const first = signs.get(member) ?? { sign, name }
       signs.set(member, first)
       if (first.sign !== sign)
-        faults.push(`${name}: ${member} has the sign "${sign}", but "${first.sign}" in ${first.name}`)
+        faults.push(`${name}: ${member} has the icon "${sign}", but "${first.sign}" in ${first.name}`)
     }
     for (const fault of await look(walker)) faults.push(`${name}: ${fault}`)
   }
@@ -107,6 +116,6 @@ export async function tryLayouts(url: string, isMeant: (screen: string) => boole
     await walker.openDialogs(opened, (kind) => lookAt(walker, `${tab}, ${kind}`))
   }
   await walkTabs(url, lookAround, { prepare, isMeant })
-  assert.ok(opened.size > 20, `Only these were found: ${[...opened]}`)
+  assert.ok(opened.size > 20, `Too few dialogs found: ${[...opened]}`)
   assert.deepEqual(faults, [])
 }

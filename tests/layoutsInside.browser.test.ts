@@ -1,4 +1,4 @@
-/** The same as in `layouts.browser.test.ts` for what goes on inside a company. */
+/** Layout and accessibility of the screens that `layouts.browser.test.ts` leaves out. */
 import { it } from 'node:test'
 import { fillGrandCompany } from './grandCompany.ts'
 import { startServer } from './harness.ts'
@@ -8,4 +8,5 @@ import { isOfTrade } from './walk.ts'
 fillGrandCompany()
 const { url } = await startServer()
 
-it('every tab and dialog can be read and used', () => tryLayouts(url, (screen) => !isOfTrade(screen)))
+it('tabs and dialogs have no layout or accessibility faults', () =>
+  tryLayouts(url, (screen) => !isOfTrade(screen)))

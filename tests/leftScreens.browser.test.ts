@@ -1,4 +1,4 @@
-/** Whoever goes on before a screen has its answers leaves no request behind: a browser has six connections to a server. */
+/** Leaving a screen aborts its running requests, because a browser opens only six connections to a server. */
 import assert from 'node:assert/strict'
 import { it } from 'node:test'
 import type { Route } from 'playwright-core'
@@ -10,24 +10,24 @@ import { type Walker, walkTabs } from './walk.ts'
 fillGrandCompany()
 const { url } = await startServer()
 
-/** It asks the server for nothing. */
+/** A screen that sends no requests. */
 const ELSEWHERE = '#/apps'
 
-/** They belong to the page, whatever is open in it. */
+/** Requests of the page itself, which continue on every screen. */
 const OF_PAGE = /tenant\/(settings|notifications)\b/
 
 const goTo = ({ page }: Walker, address: string): Promise<void> =>
   page.evaluate(async (hash) => {
     location.hash = hash
-    // What the screen asks for first is on its way then.
+    // Give the screen time to send its first requests.
     for (let task = 0; task < 5; task++) await new Promise((next) => setTimeout(next))
   }, address)
 
-/** The tabs that each address has been seen to open. */
+/** The names of the tabs that were open at each address. */
 const tabs = new Map<string, string[]>()
 
-it('the requests of a screen or a tab end when it is left', async () => {
-  /** What each page has asked for in vain. */
+it('aborts the requests of a screen or tab when the user leaves it', async () => {
+  /** The unanswered requests of each page. */
   const held = new Map<Walker, Route[]>()
   await walkTabs(
     url,
@@ -55,9 +55,9 @@ it('the requests of a screen or a tab end when it is left', async () => {
   )
 })
 
-it('each tab has an address of its own, to which a page comes back that is loaded anew', () => {
-  assert.ok(tabs.size > 30, `Only these were found: ${[...tabs.keys()]}`)
-  // Those of production have a screen of their own.
+it('gives each tab its own address, so that a reloaded page shows the same tab', () => {
+  assert.ok(tabs.size > 30, `Too few addresses found: ${[...tabs.keys()]}`)
+  // Manufacturing reports are a screen of their own, which this tab opens.
   const shared = [...tabs.values()]
     .map((same) => same.filter((tab) => !tab.startsWith('#/reports تقارير التصنيع')))
     .filter((same) => same.length > 1)

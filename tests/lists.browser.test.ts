@@ -1,4 +1,4 @@
-/** Every list finds and sorts its rows by what it shows of them. */
+/** Searching and sorting in every list. */
 import assert from 'node:assert/strict'
 import { it } from 'node:test'
 import { fillGrandCompany } from './grandCompany.ts'
@@ -12,7 +12,7 @@ declare function settled(): Promise<void>
 fillGrandCompany()
 const { url } = await startServer()
 
-it('finds a row by each word that it shows, and puts equal words of a sorted column together', async () => {
+it('finds a row by each word that it shows, and groups equal values of a sorted column', async () => {
   const lists: string[] = []
   const sorted: string[] = []
   const faults: string[] = []
@@ -43,7 +43,7 @@ it('finds a row by each word that it shows, and puts equal words of a sorted col
           for (const row of rows()) missing.delete(textsOf(row)[0])
         }
         lookThrough()
-        // Of a long table only those rows are drawn that are scrolled to.
+        // Long tables draw only the rows in view, so scroll through them.
         const place = document.getElementById(`table-container-${list}`) as HTMLElement
         for (let top = 0; missing.size > 0 && top < place.scrollHeight; top += place.clientHeight) {
           place.scrollTo(0, top)
@@ -65,7 +65,8 @@ it('finds a row by each word that it shows, and puts equal words of a sorted col
         await settled()
         const texts = rows().map((row) => textsOf(row)[column])
         const runs = texts.filter((text, i) => text !== texts[i - 1]).length
-        if (runs > new Set(texts).size) faults.push(`sorted by ${label} it shows ${runs} runs: ${texts}`)
+        if (runs > new Set(texts).size)
+          faults.push(`sorted by ${label}, equal values are in ${runs} groups: ${texts}`)
       }
       return { list, words: holders.size, sorted, faults }
     })
@@ -75,7 +76,7 @@ it('finds a row by each word that it shows, and puts equal words of a sorted col
     sorted.push(...seen.sorted)
     faults.push(...seen.faults.map((fault) => `${tab}: ${fault}`))
   })
-  assert.ok(lists.length >= 18, `Only these were found: ${lists}`)
-  assert.ok(sorted.length >= 40, `Only these were sorted: ${sorted}`)
+  assert.ok(lists.length >= 18, `Too few lists found: ${lists}`)
+  assert.ok(sorted.length >= 40, `Too few columns sorted: ${sorted}`)
   assert.deepEqual(faults, [])
 })

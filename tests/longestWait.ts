@@ -1,13 +1,15 @@
 /**
- * Loaded into the server of a test, which asks it how long one piece of its work has kept others waiting since the last
- * time: in milliseconds that the processor has worked, so that a busy machine makes no difference.
+ * Loaded into a server process by `--import`. On the message "longest wait" it answers with the longest time
+ * that the main thread was blocked since the previous message. It counts CPU milliseconds, so that a busy
+ * machine makes no difference.
  */
 const worked = () => {
   const { user, system } = process.threadCpuUsage()
   return (user + system) / 1000
 }
 
-let [longest, before] = [0, worked()]
+let longest = 0
+let before = worked()
 
 function look(): void {
   const now = worked()

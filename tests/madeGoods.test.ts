@@ -1,4 +1,7 @@
-/** What is made here costs what its bill says while there is none of it, and what it has cost as soon as it comes back. */
+/**
+ * A manufactured product costs what its bill of materials says while none is in stock. Returned goods keep
+ * the cost at which they left.
+ */
 import assert from 'node:assert/strict'
 import { it } from 'node:test'
 import { insertRow } from '../src/db/rows.ts'
@@ -32,7 +35,7 @@ const sell = () =>
     items: [{ product_id: BREAD, quantity: 10, unit_price: 5 }],
   })
 
-it('whatever has gone comes back at what it had cost', () => {
+it('goods that come back from a sale or from production keep the cost at which they left', () => {
   const recipe = bill()
   const made = releaseProductionOrder(ctx, order(recipe, 10).id).id
   issueMaterialsToProduction(ctx, made, {})
@@ -67,6 +70,6 @@ it('whatever has gone comes back at what it had cost', () => {
 
   assertStockAgrees()
   assertBooksAgree()
-  // What is made has gained nothing by lying there.
+  // No gain or loss was booked for the changed bill.
   assert.equal(getAccountByCode(COMPANY, '5030')?.balance ?? 0, 0)
 })

@@ -1,4 +1,7 @@
-/** The maker's own server: platform and companies share one file, and customers sign up themselves. */
+/**
+ * The vendor's own server: the platform and all companies share one database file, and customers sign up
+ * themselves.
+ */
 import assert from 'node:assert/strict'
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
@@ -59,7 +62,7 @@ const office = async (server: TestServer) =>
     })
   ).data.token as string
 
-it('belongs to no customer, starts again after somebody has looked at it, and keeps closed what the maker has closed', async () => {
+it('gives no customer control of the installation, and keeps a company suspended when a backup is restored', async () => {
   let server = await startServer(env)
   const first = (await signUp(server, 'first')).data
   const second = (await signUp(server, 'second')).data
@@ -73,7 +76,8 @@ it('belongs to no customer, starts again after somebody has looked at it, and ke
   assert.ok(!existsSync(join(env.QORVELIUM_HOME, 'data', 'config.json')))
   await server.stop()
 
-  // Earlier versions noted a folder that was only proposed, and the oldest customer with it.
+  // Earlier versions saved a merely proposed folder as the configured one, with the oldest customer as its
+  // company.
   const noted = { isConfigured: true, dataPath: join(env.QORVELIUM_HOME, 'QorveliumERP_Data') }
   const config = join(env.QORVELIUM_HOME, 'data', 'config.json')
   writeFileSync(config, JSON.stringify({ ...noted, activeCompanyId: first.company.id }))

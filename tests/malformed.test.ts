@@ -1,4 +1,4 @@
-/** Every route for companies, also those added tomorrow, refuses what no page would send. `malformedOffice.test.ts` tries the others. */
+/** Malformed requests to the tenant API. `malformedOffice.test.ts` tries all other routes. */
 import { describe } from 'node:test'
 import { api } from '../src/api.ts'
 import { tryMalformed } from './malformed.ts'

@@ -1,6 +1,6 @@
 /**
- * Sends routes what no page would send. Each must answer with a refusal that a user can read, tell nothing of a company that
- * the caller is not of, and change nothing there.
+ * Sends malformed requests to every route. Each must be refused with a readable message, without revealing or
+ * changing data of another company.
  */
 import assert from 'node:assert/strict'
 import { before, it } from 'node:test'
@@ -24,7 +24,7 @@ const LONG = 'ض'.repeat(100_000)
 const NO_IDS = ['null', '%00', '1e999', encodeURIComponent(LONG.slice(0, 1000))]
 
 const NONSENSE = [
-  // First, since a request may end the session, and strangers may not send as much.
+  // First, because a later request may end the session, and anonymous requests may not be this long.
   filled(LONG),
   'null',
   '[]',
@@ -40,7 +40,7 @@ const NONSENSE = [
   filled('?').replaceAll('"?"', '1e999'),
 ]
 
-/** Bodies that could be accepted, but for the row of the other company that they name. */
+/** Otherwise valid bodies that refer to records of the other company. */
 const STRANGE = strangeReferences.map((references) => {
   const lines = [{ debit: 5 }, { credit: 5 }].map((side) => ({ ...references, ...side, quantity: 1 }))
   const texts = { name: 'x', description: 'x', reason: 'x', date: '2026-03-15' }
@@ -51,7 +51,10 @@ type Caller = Pick<SignedIn, 'seesAll'> & { userId: string }
 
 const DELEGATE = 'user_delegate'
 
-/** The back office is tried by somebody who may do everything there, but for one company only, and by his superior. */
+/**
+ * Back office routes are called by an administrator with all rights, but for one company only, and by the
+ * primary one.
+ */
 const callersOf = (prefix: string): Caller[] =>
   prefix === '/api/superadmin/'
     ? [{ userId: DELEGATE }, { userId: PLATFORM_ADMIN, seesAll: true }]
@@ -63,7 +66,8 @@ before(() => {
   insertRow('admin_company_assignments', { admin_id: DELEGATE, company_id: COMPANY })
   for (const permission_key of ADMIN_KEYS)
     insertRow('admin_permissions', { admin_id: DELEGATE, permission_key })
-  // Another route deletes the other company. Only by this copy does the log know then whose act that was.
+  // A route deletes the other company. After that, only this copy says to which company its audit entry
+  // belongs.
   const act = { action: 'UPDATE', module: 'SUPER_ADMIN', entity_type: 'Platform' }
   const id = `${OTHER_COMPANY}_superadmin_audit_logs`
   insertRow('central_audit_logs', { id, company_id: OTHER_COMPANY, ...act }, platformInquiriesDb)
@@ -77,7 +81,7 @@ async function tryEverything(caller: SignedIn, method: string, prefix: string, p
     const queries = strangeIds.map((id) => `?id=${id}&date=x&page=1e999&limit=-1`)
     queries.push('?page=1e308&limit=1e308&offset=1e308')
     const targets = [own, ...others, ...queries.map((query) => own + query)]
-    // What only reads needs no order.
+    // Requests that only read can run in parallel.
     for (let first = 0; first < targets.length; first += 16)
       await Promise.all(targets.slice(first, first + 16).map((target) => send(caller, method, target)))
     return
@@ -92,7 +96,7 @@ export function tryMalformed(sections: typeof api): void {
       for (const { userId, seesAll } of callersOf(prefix)) {
         it(`are refused by ${methods.join(', ')} ${prefix}${paths.join(', ')} to ${userId}`, async () => {
           const caller = { token: signIn(userId), seesAll }
-          // What another route has deleted is there again.
+          // Restore what requests to earlier routes have deleted.
           fillTables()
           const before = strangeRows()
           for (const method of methods)

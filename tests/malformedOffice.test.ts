@@ -1,4 +1,4 @@
-/** The same as in `malformed.test.ts` for the back office, and for all else that is no matter of one company. */
+/** Malformed requests to the back office and to all other routes outside the tenant API. */
 import { describe } from 'node:test'
 import { api } from '../src/api.ts'
 import { tryMalformed } from './malformed.ts'

@@ -3,19 +3,18 @@ import { globSync, readFileSync } from 'node:fs'
 import { it } from 'node:test'
 import { ADMIN, openPage, startServer } from './harness.ts'
 
-/** Inside the page. */
 declare const erpModules: Record<string, unknown>
 
-/** The ways in which screens name members of `erpModules` that others have brought. */
+/** The ways in which source files name members of `erpModules`. */
 const CALLS = [
   /\b(?:call|renderer|switchTab|action): '([a-z]\w+)'/g,
   /\bcall(?:OnClick|Member)\(\s*'(\w+)'/g,
   /\bheaderButton\([^,]+,\s*'(\w+)'/g,
-  // Those of a kind of record, as `calls.edit`.
+  // Actions on records, such as `calls.edit`.
   /\b(?:add|edit|toggle|remove|view|print|post|cancel): '([a-z]+[A-Z]\w*)'/g,
 ]
 
-it('whatever a screen calls by its name is there', async () => {
+it('every member of erpModules that a screen calls by name exists', async () => {
   const files = globSync([
     'web/{frame,screens,shell}/**/*.ts',
     'src/**/documentKinds.ts',
@@ -25,7 +24,7 @@ it('whatever a screen calls by its name is there', async () => {
   const called = new Set(
     texts.flatMap((text) => CALLS.flatMap((call) => [...text.matchAll(call)].map(([, name = '']) => name))),
   )
-  assert.ok(called.size > 100, `Only ${called.size} names were found.`)
+  assert.ok(called.size > 100, `Only ${called.size} names found.`)
 
   const page = await openPage(`${(await startServer()).url}/app`, ADMIN)
   await page.waitForFunction(() => typeof erpModules.renderDashboard === 'function')

@@ -16,7 +16,7 @@ import { ctxOf, PASSWORD, PLATFORM_ADMIN } from './harness.ts'
 const accountsOf = (companyId: string) =>
   db.get<{ n: number }>('SELECT COUNT(*) AS n FROM accounts WHERE company_id = ?', companyId)?.n ?? 0
 
-/** Makes a company by its own sign-up and gives its administrator. */
+/** Signs up a company and returns the id of its administrator. */
 function signUp(email: string): string {
   const person = { fullName: 'سارة', email, password: PASSWORD, companyName: 'شركة النور' }
   const { company, user } = registerTenant(person, { ipAddress: '10.0.0.7', userAgent: 'test' })
@@ -24,7 +24,7 @@ function signUp(email: string): string {
   return user.id
 }
 
-/** Every way in which a company comes into being beside the first run, with who then works there. */
+/** The ways to create a company besides the first run. Each returns the id of a user of the new company. */
 const COMPANIES: Record<string, () => string> = {
   'has signed up': () => signUp('sara@example.com'),
   'was made in the back office': () => {

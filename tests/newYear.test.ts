@@ -1,4 +1,7 @@
-/** In January nobody has set up the new year yet: every route, also one that is added tomorrow, refuses a day of it. */
+/**
+ * Every route refuses a date whose fiscal year has not been set up yet. All routes are tried, so new ones are
+ * covered too.
+ */
 import assert from 'node:assert/strict'
 import { it } from 'node:test'
 import { api } from '../src/api.ts'
@@ -41,7 +44,7 @@ insertRow('employees', {
 })
 ensureDefaultSalaryComponents(COMPANY)
 
-/** What requests say of everything but days. Each service takes what it knows. */
+/** Valid values for all fields except dates. Each service reads those that it knows. */
 const goods = { product_id: FLOUR, productId: FLOUR, quantity: 1, unit_price: 5, unitCost: 5 }
 const body = {
   ...goods,
@@ -93,7 +96,7 @@ createEmployeeAdvance(ctx, body)
 createPayrollRecord(ctx, { ...body, status: 'DRAFT', auto_post: false })
 approvePayrollRun(ctx, createPayrollRun(ctx, { month: 3, year: 2026 }).id, {})
 
-/** The lines of each kind of request. */
+/** The fields in which requests of different kinds contradict each other. */
 const LINES = [
   { items: [goods] },
   { type: 'CUSTOMER_RECEIPT' },
@@ -105,13 +108,13 @@ const LINES = [
   })),
 ]
 
-/** Names a day wherever a service looks for one. */
+/** A request body in which every date field has the value `day`. */
 const dated = (lines: object, day: string): Record<string, unknown> =>
   new Proxy({ ...body, ...lines, date: day } as Record<string, unknown>, {
     get: (record, field: string) => (/(^|_)date$|Date$/.test(field) ? day : record[field]),
   })
 
-/** One record of each kind in each of its states. */
+/** The ids of one record for each kind and status. */
 const records = db
   .all<{ name: string }>(
     `SELECT name FROM sqlite_schema WHERE name IN ('sales_invoices', 'purchase_invoices', 'journal_entries',
@@ -120,7 +123,7 @@ const records = db
   .flatMap(({ name }) => db.all<{ id: string }>(`SELECT id FROM ${name} GROUP BY status`))
   .map(({ id }) => id)
 
-/** Where a request would leave its day: in the books, or in a draft that no list would show. */
+/** The columns in which a stored document has its date. */
 const DAYS = {
   journal_entries: 'date',
   stock_moves: 'move_date',
@@ -134,7 +137,10 @@ const isKept = (day: string): boolean =>
 
 const UNDONE = new Error('Only tried.')
 
-/** What becomes of a request that names a day: a record of that day, a refusal, or neither. Nothing stays of it. */
+/**
+ * Runs a service with a date and rolls its changes back. Returns "KEPT" if it stored a record with that date,
+ * or the code of its refusal.
+ */
 function outcome(read: Run['read'], id: string, lines: object, day: string): string | undefined {
   let outcome: string | undefined
   try {
@@ -151,7 +157,7 @@ function outcome(read: Run['read'], id: string, lines: object, day: string): str
   return outcome
 }
 
-/** Those that are known to take a day. Whatever else is found is tried as well. */
+/** Routes that must accept a date. Others that turn out to accept one are tested as well. */
 const TAKE_A_DAY = `
   POST products
   POST stock-moves
@@ -184,12 +190,12 @@ const TAKE_A_DAY = `
   POST production-orders/:id/cost-allocation
 `
 
-it('no route takes a document of a day whose year is missing', () => {
+it('every route refuses a document whose date is in no fiscal year', () => {
   const found = new Set<string>()
   for (const { prefix, rows } of api)
     for (const { methods, paths, run } of prefix === '/api/tenant/' ? rows : []) {
       const name = `${methods[0]} ${paths[0]}`
-      // These work on the whole file, and with the tax authority.
+      // A reset works on the whole database file, and `eta` routes call the tax authority.
       if (methods.includes('GET') || /^\w+ (reset|eta)/.test(name)) continue
       for (const id of paths[0]?.includes(':id') ? records : [''])
         for (const lines of LINES) {
@@ -201,5 +207,5 @@ it('no route takes a document of a day whose year is missing', () => {
   const missing = TAKE_A_DAY.trim()
     .split(/\s*\n\s*/)
     .filter((name) => !found.has(name))
-  assert.deepEqual(missing, [], 'These were not even tried.')
+  assert.deepEqual(missing, [], 'These routes have stored no document with a date.')
 })

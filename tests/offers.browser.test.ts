@@ -1,4 +1,4 @@
-/** Nobody is led to what the server refuses him: each role opens all that the pages offer it. */
+/** Pages offer each role only what the server lets it do. */
 import assert from 'node:assert/strict'
 import { describe, it } from 'node:test'
 import { PERMISSIONS, type Permission, roleRow, SYSTEM_ROLES } from '../src/db/permissionCatalogue.ts'
@@ -15,10 +15,10 @@ import { CONTROLS, type Control, DIALOG, openWalker, SCREEN, SUBMIT, type Walker
 import { SALT, STORE } from './workshop.ts'
 
 const ctx = ctxOf()
-// Without periods the books would show nothing but their setup.
+// Without periods, accounting shows nothing but its setup.
 generateFiscalYearPeriods(ctx, 'fy_2026')
 
-// On each side an invoice that is partly paid, its voucher, and a return that nobody has posted yet.
+// Both sides get a partly paid invoice, its voucher, and the draft of a return.
 for (const side of [SIDES.purchases, SIDES.sales]) {
   const place = { warehouse_id: STORE, invoice_date: TODAY, return_date: TODAY, date: TODAY }
   const items = [{ product_id: SALT, quantity: 10, [side.rate]: 5 }]
@@ -31,7 +31,7 @@ for (const side of [SIDES.purchases, SIDES.sales]) {
   createReturn(ctx, side, { ...place, original_invoice_id: id, reason: 'تالف', lines })
 }
 
-/** Somebody who records attendance and sees nothing else of the staff. */
+/** A role that records attendance and has no other access to employee data. */
 const TIMEKEEPER = 'role_timekeeper'
 const ROLES = [...SYSTEM_ROLES.map((role) => roleRow(role).id), TIMEKEEPER]
 
@@ -39,7 +39,7 @@ insertRow('roles', { id: TIMEKEEPER, company_id: COMPANY, name: 'مسجل الح
 for (const { id } of PERMISSIONS.filter(({ resource }) => resource === 'attendance'))
   insertRow('role_permissions', { id: `rp_${id}`, role_id: TIMEKEEPER, permission_id: id })
 
-/** Somebody who holds that role and nothing else. */
+/** Adds a user who has only this role. */
 function holderOf(role_id: string): string {
   const id = `user_${role_id}`
   insertRow('users', { id, company_id: COMPANY, name: id, username: id, email: id, status: 'ACTIVE' })
@@ -47,7 +47,7 @@ function holderOf(role_id: string): string {
   return id
 }
 
-/** Somebody with a role of his own, which holds the keys that fit. */
+/** Adds a user with a new role that has the matching permissions. */
 function holderOfKeys(role: string, fits: (permission: Permission) => boolean): string {
   insertRow('roles', { id: role, company_id: COMPANY, name: role, code: role })
   for (const { id } of PERMISSIONS.filter(fits))
@@ -56,7 +56,7 @@ function holderOfKeys(role: string, fits: (permission: Permission) => boolean): 
 }
 
 const reader = holderOfKeys('role_reader', ({ action }) => action === 'view')
-/** He writes documents, which others post, of goods that others add. */
+/** Writes documents, but may neither post them nor add products. */
 const drafter = holderOfKeys(
   'role_drafter',
   ({ id, action }) => ['view', 'create', 'edit'].includes(action) && id !== 'inventory.product.create',
@@ -64,7 +64,7 @@ const drafter = holderOfKeys(
 
 const { url } = await startServer()
 
-/** Presses all that fit, one after the other. */
+/** Presses all matching controls, one after the other. */
 async function pressEach(walker: Walker, selector: string): Promise<void> {
   const offered = walker.page.locator(selector)
   for (let i = 0; i < (await offered.count()); i++) {
@@ -73,8 +73,8 @@ async function pressEach(walker: Walker, selector: string): Promise<void> {
   }
 }
 
-// All at once would keep each other waiting on a machine that is busy.
-describe('the pages offer only what the server gives', { concurrency: 4 }, () => {
+// Limited, because more pages at once would time out on a busy machine.
+describe('pages offer only what the server allows', { concurrency: 4 }, () => {
   for (const role of ROLES)
     it(`to ${role}`, async () => {
       const walker = await openWalker(url, holderOf(role))
@@ -95,7 +95,7 @@ describe('the pages offer only what the server gives', { concurrency: 4 }, () =>
     })
 })
 
-/** Presses each kind of thing that a page offers, and whatever is offered in the dialogs that this opens. */
+/** Presses each kind of control on all pages, and in the dialogs that open. */
 async function pressAll(walker: Walker, pressed: (what: string) => Promise<unknown>): Promise<void> {
   const known = new Set<string>()
   const isNew = ({ kind, state }: Control) => {
@@ -122,14 +122,14 @@ async function pressAll(walker: Walker, pressed: (what: string) => Promise<unkno
     })
 }
 
-it('who may only read is offered nothing that writes or is refused', async () => {
+it('offers nothing that writes or is refused to a user who may only view', async () => {
   const walker = await openWalker(url, reader)
   const { page } = walker
   const faults: string[] = []
   let last = ''
   walker.onWrite = (route) => {
     const url = route.request().url()
-    // How he arranges his own dashboard is his.
+    // All users may arrange their own dashboard.
     if (!url.endsWith('/dashboard/preferences')) faults.push(`${last}: ${url}`)
     return route.abort()
   }
@@ -144,7 +144,7 @@ it('who may only read is offered nothing that writes or is refused', async () =>
   assert.deepEqual(faults, [])
 })
 
-it('who may not post is offered to keep a draft, and nothing else', async () => {
+it('offers only to save a draft to a user who may not post', async () => {
   const walker = await openWalker(url, drafter)
   for (const [screen, calls] of [
     ['#/sales', ['openCreateSalesInvoiceModal', 'openCreateSalesReturnModal']],
@@ -166,7 +166,7 @@ it('who may not post is offered to keep a draft, and nothing else', async () => 
   }
 })
 
-it('who finds no product and may not add one reads whom to ask', async () => {
+it('tells a user who finds no product and may not add one whom to ask', async () => {
   const walker = await openWalker(url, drafter)
   await walker.begin()
   await walker.open('#/sales')

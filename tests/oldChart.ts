@@ -1,4 +1,4 @@
-/** Charts of accounts as earlier versions left them, for tests of the steps that mend them. */
+/** Charts of accounts as earlier versions left them, for tests of the migrations that repair them. */
 import { afterEach, beforeEach } from 'node:test'
 import { db } from '../src/db/connections.ts'
 import { GROUP, POSTING } from '../src/db/migrations/chart.ts'
@@ -6,7 +6,7 @@ import { MIGRATIONS } from '../src/db/migrations/registry.ts'
 import { insertRow, updateRow } from '../src/db/rows.ts'
 import type { Row } from '../src/db/sql.ts'
 
-/** Two companies without any account; whatever a test does to the file is undone after it. */
+/** Two companies without accounts. Each test runs in a transaction that is rolled back. */
 export const OLD = 'comp_old'
 export const OTHER_OLD = 'comp_old_too'
 
@@ -16,7 +16,7 @@ beforeEach(() => {
 })
 afterEach(() => db.exec('ROLLBACK'))
 
-/** Runs one step, or several in their order, as on a file that had not seen them yet. */
+/** Runs the migrations from version `first` to `last`. */
 export function migrate(first: number, last = first): void {
   for (const { version, up } of MIGRATIONS) {
     if (version >= first && version <= last) up(db.getDatabase())
@@ -25,10 +25,10 @@ export function migrate(first: number, last = first): void {
 
 const KINDS = { group: GROUP, posting: POSTING, closed: { is_parent: 0, is_posting: 0, is_active: 0 } }
 
-/** Accounts by their codes, each as its kind and the code above it: `{ 12: 'group', 123: 'group 12' }`. */
+/** Accounts by code, each with its kind and the code of its parent: `{ 12: 'group', 123: 'group 12' }`. */
 export type Chart = Readonly<Record<string, string>>
 
-/** Adds accounts; the id of each is its code, in the other company with a stroke after it. */
+/** Adds accounts. The id of each is its code, followed by an apostrophe in the other company. */
 export function addChart(chart: Chart, company = OLD): void {
   const idOf = (code: string) => (company === OLD ? code : `${code}'`)
   const entries = Object.entries(chart).map(([code, account]) => [code, ...account.split(' ')] as const)
@@ -40,7 +40,7 @@ export function addChart(chart: Chart, company = OLD): void {
     if (above) updateRow('accounts', idOf(code), { parent_id: idOf(above) })
 }
 
-/** The chart as it is now, in the same form. */
+/** Reads the current chart in the same form. */
 export function chartOf(company = OLD): Chart {
   const accounts = db.all<{ code: string; kind: string; above: string | null }>(
     `SELECT account.code, above.code AS above, CASE WHEN account.is_parent THEN 'group'
@@ -54,19 +54,18 @@ export function chartOf(company = OLD): Chart {
   )
 }
 
-/** Adds rows by their ids. */
 export function addRows(table: string, rows: Readonly<Record<string, Row>>): void {
   for (const [id, row] of Object.entries(rows)) insertRow(table, { id, company_id: OLD, ...row })
 }
 
-/** Posts a line to each of the accounts. */
+/** Posts an entry with a line for each of the accounts. */
 export function post(...accounts: readonly string[]): void {
   insertRow('journal_entries', { id: `je_${accounts}`, company_id: OLD, status: 'POSTED' })
   for (const account_id of accounts)
     insertRow('journal_lines', { id: `jl_${account_id}`, entry_id: `je_${accounts}`, account_id, debit: 1 })
 }
 
-/** The code of the account that each row of a table is linked to. */
+/** For each row of a table, the code of the account that it is linked to. */
 export function links(
   table: 'customers' | 'employees' | 'suppliers' | 'warehouses',
 ): Record<string, unknown> {
@@ -79,7 +78,7 @@ export function links(
   return Object.fromEntries(rows.map(({ id, code }) => [id, code]))
 }
 
-/** Names of accounts by their codes, Arabic and English. */
+/** The Arabic and English names of accounts. */
 export function namesOf(...codes: readonly string[]): unknown[] {
   return codes.map((code) => {
     const sql = 'SELECT name_ar, name_en FROM accounts WHERE company_id = ? AND code = ?'
@@ -87,7 +86,6 @@ export function namesOf(...codes: readonly string[]): unknown[] {
   })
 }
 
-/** The codes that a company has deleted for good. */
 export function codesDeleted(company = OLD): unknown[] {
   const rows = db.all('SELECT code FROM deleted_account_codes WHERE company_id = ? ORDER BY code', company)
   return rows.map(({ code }) => code)

@@ -11,21 +11,24 @@ import { COMPANY } from './company.ts'
 import { fillGrandCompany } from './grandCompany.ts'
 import { ctxOf } from './users.ts'
 
-/** Whatever may be the code of an account in the program. */
+/** All numbers in the source code that could be the code of an account. */
 const codes = new Set(
   globSync('{core,src}/**/*.ts')
     .filter((file) => !/\.(test|bench|fixture)\.ts$|migrations/.test(file))
     .flatMap((file) => readFileSync(file, 'utf8').match(/(?<![\w.#])[1-9]\d{2,6}(?![\w.])/g) ?? []),
 )
 
-/** All business of a company that has added these accounts of its own before, and nothing of it afterwards. */
+/**
+ * Runs all kinds of business for a company and rolls them back. If `type` is given, the company has first
+ * added accounts of its own with all these codes.
+ */
 function businessWith(type?: Account['type']) {
   const undone = new Error('undone')
   let books: { own: Account[]; others: string[]; money: string[] } | undefined
   try {
     db.transaction(() => {
       seedDefaultAccounts(COMPANY)
-      // Where these codes hang, payments may choose them like any cash box.
+      // Accounts with these codes become cash accounts, which payments may choose.
       const isMoney = (code: string) => LEGACY_PARENT_CODE_MAP.get(code) === '121'
       const free = type ? [...codes].filter((code) => !getAccountByCode(COMPANY, code) && !isMoney(code)) : []
       const own = free.map((code) => createAccount(ctxOf(), { code, name_ar: `حساب ${code}`, type }))
@@ -49,7 +52,7 @@ function businessWith(type?: Account['type']) {
   return books as NonNullable<typeof books>
 }
 
-it('what a company adds to its chart is its own, whatever code and type it has', () => {
+it('posts nothing to accounts that a company has added, whatever their code and type', () => {
   const { others, money } = businessWith()
   for (const type of ['ASSET', 'LIABILITY', 'EQUITY', 'REVENUE', 'EXPENSE'] as const) {
     const books = businessWith(type)

@@ -1,4 +1,7 @@
-/** A company may call the program's accounts by codes of its own: every report, also one that is added tomorrow, says the same. */
+/**
+ * Companies may change account codes, so no report may depend on them. All reports are tried, so new ones are
+ * covered too.
+ */
 import assert from 'node:assert/strict'
 import { it } from 'node:test'
 import { api } from '../src/api.ts'
@@ -20,7 +23,10 @@ const REPORTS = api
     /^(accounts|dashboard|inventory|payroll|reports|trial-balance)\b[^:]*$/.test(path) ? [{ path, run }] : [],
   )
 
-/** All numbers that each report of a busy company holds, in no order, since accounts are listed by their codes. */
+/**
+ * Fills the company and reads the numbers in each report. They are sorted, because reports list accounts by
+ * code.
+ */
 async function figures(): Promise<Record<string, string[]>> {
   fillGrandCompany()
   const found: Record<string, string[]> = {}
@@ -33,12 +39,12 @@ async function figures(): Promise<Record<string, string[]>> {
 
 let usual: Awaited<ReturnType<typeof figures>>
 
-it('reports have something to say', async () => {
+it('reports contain figures', async () => {
   usual = await figures()
   assert.ok(Object.values(usual).flat().length > 1000)
 })
 
-it('they say the same of accounts that have other codes', async () => {
+it('reports show the same figures after account codes have changed', async () => {
   for (const { id, code } of readAccounts(COMPANY))
     if (code.length > 1) updateAccount(ctxOf(), id, { code: `9${code}` })
   const found = await figures()

@@ -1,4 +1,7 @@
-/** Whatever a screen prints or exports: its columns add up, void documents say so, and workbooks can be worked with. */
+/**
+ * Printouts and exports of all screens: totals match their columns, voided documents are marked, and
+ * workbooks can be used for calculation and printing.
+ */
 import assert from 'node:assert/strict'
 import { readFile } from 'node:fs/promises'
 import { it } from 'node:test'
@@ -20,7 +23,7 @@ import { DIALOG, openWalker, SCREEN, type Walker, walkTabs } from './walk.ts'
 
 fillGrandCompany()
 
-/** The numbers of documents that no longer count. */
+/** The numbers of voided documents. */
 const voided: string[] = []
 const REASON = 'خطأ في الإدخال'
 for (const side of [SIDES.sales, SIDES.purchases]) {
@@ -39,7 +42,7 @@ for (const side of [SIDES.sales, SIDES.purchases]) {
   const untouched = `status = 'POSTED' AND paid_amount = 0 AND id NOT IN (SELECT original_invoice_id FROM ${returns.table})`
   voidInvoice(ctxOf(), side, first(invoices.table, 'invoice_number', untouched), REASON)
 }
-// A sale whose price contains the tax.
+// A sale with prices that include tax.
 createInvoice(ctxOf(), SIDES.sales, {
   customer_name: 'عميل نقدي',
   invoice_date: '2026-03-20',
@@ -47,21 +50,23 @@ createInvoice(ctxOf(), SIDES.sales, {
   tax_inclusive: true,
   items: [{ description: 'تركيب', quantity: 1, unit_price: 114, tax_rate: 14 }],
 })
-// Somebody weighs his goods.
+// Goods sold by weight have fractional quantities.
 db.run('UPDATE products SET min_quantity = 0.375, stock_quantity = stock_quantity + 0.125')
 
 const { url } = await startServer()
 
-/** The rows of a table as texts and numbers. */
 type Table = (string | number)[][]
 
 const SAYS_VOID = /ملغ|VOID|CANCELLED/
 
-/** The last row holds the sums of the others where it begins with these words; accounts in a tree are no such list. */
+/**
+ * Finds unmarked voided documents and wrong totals. The last row holds totals only if it begins with
+ * `totalWords`.
+ */
 function faultsOf(rows: Table, totalWords: string): string[] {
   const faults = rows
     .filter((row) => row.some((cell) => voided.includes(String(cell))) && !SAYS_VOID.test(row.join()))
-    .map((row) => `looks as if it counted: ${row.join(' ')}`)
+    .map((row) => `is voided but not marked: ${row.join(' ')}`)
   faults.push(...taxedTwice(rows))
   const totals = rows.at(-1) ?? []
   if (totals[0] !== totalWords) return faults
@@ -73,7 +78,7 @@ function faultsOf(rows: Table, totalWords: string): string[] {
   return faults
 }
 
-/** The rows whose amount before tax and whose tax do not make their total. */
+/** Rows in which the net amount and the tax don't add up to the total. */
 function taxedTwice(rows: Table): string[] {
   const headings = rows.findIndex((row) => row.some((cell) => /قبل الضريبة/.test(String(cell))))
   const [net, tax, total] = [/قبل الضريبة/, /^(الضريبة|ضريبة VAT)$/, /^الإجمالي$/].map((heading) =>
@@ -83,11 +88,11 @@ function taxedTwice(rows: Table): string[] {
   return rows
     .slice(headings + 1)
     .filter((row) => Math.abs(Number(row[net]) + Number(row[tax]) - Number(row[total])) > 0.011)
-    .map((row) => `is not what it was before tax and the tax: ${row.join(' ')}`)
+    .map((row) => `net amount and tax differ from the total: ${row.join(' ')}`)
 }
 
 async function faultsOfWorkbook(file: Download): Promise<string[]> {
-  // The audit trail is a list of texts.
+  // The audit log is exported as plain text.
   if (file.suggestedFilename().endsWith('.csv')) return []
   const parts = unzipSync(await readFile(await file.path()))
   const part = (name: string) => strFromU8(parts[name] ?? new Uint8Array())
@@ -108,7 +113,8 @@ async function faultsOfWorkbook(file: Download): Promise<string[]> {
   const readCell = (attributes = '', value = ''): string | number => {
     if (!value || attributes.includes('t="s"')) return texts[Number(value || -1)] ?? ''
     const format = looks[Number(/ s="(\d+)"/.exec(attributes)?.[1])] ?? ''
-    if (format === '#,##0' && !Number.isInteger(Number(value))) faults.push(`${value} looks whole`)
+    if (format === '#,##0' && !Number.isInteger(Number(value)))
+      faults.push(`${value} is displayed without its decimals`)
     return format.includes('yy') ? format : Number(value)
   }
   const [, frozen] = /<pane [^>]*ySplit="(\d+)"/.exec(sheet) ?? []
@@ -126,17 +132,17 @@ async function faultsOfWorkbook(file: Download): Promise<string[]> {
     /<pageSetup [^>]*landscape/.test(sheet) &&
     part('xl/workbook.xml').split('<definedNames').length === 2 &&
     part('xl/workbook.xml').includes(`:$${frozen}</definedName>`)
-  if (!isPrinted) faults.push('is not made for printing')
+  if (!isPrinted) faults.push('has no print layout')
   if (/<xf [^>]*>(?!<alignment [^>]*readingOrder=)/.test(styles))
     faults.push('has cells without a reading order')
   const { name } = db.get<{ name: string }>('SELECT name FROM companies WHERE id = ?', COMPANY) ?? {}
-  if (!rows.slice(0, 4).join().includes(String(name))) faults.push('does not say whose it is')
+  if (!rows.slice(0, 4).join().includes(String(name))) faults.push('does not name the company')
   const days = texts.filter((text) => /^(\d{4}-\d\d-\d\d([T ].*)?|\d\d\/\d\d\/\d{4})$/.test(text))
-  if (days.length > 0) faults.push(`has days that are texts: ${days[0]}`)
+  if (days.length > 0) faults.push(`has dates stored as text: ${days[0]}`)
   return [...faults, ...faultsOf(rows, 'الإجمالي الكلي')]
 }
 
-/** On paper all are texts, and an amount may stand beside its currency. */
+/** Checks a printout. All its cells are texts, so amounts are parsed, with or without a currency. */
 async function faultsOfPaper(paper: Page): Promise<string[]> {
   await paper.locator('table').first().waitFor()
   const turned = (await paper.evaluate(layoutFaults)).filter((fault) => fault.includes('reads backwards'))
@@ -162,7 +168,7 @@ async function faultsOfPaper(paper: Page): Promise<string[]> {
   ]
 }
 
-/** What a sheet would not show of the page itself, since nobody can scroll there. */
+/** Elements that scroll on screen and would therefore be cut off on paper. */
 async function cutOnPaper(page: Page): Promise<string[]> {
   await page.emulateMedia({ media: 'print' })
   const cut = await page.evaluate(() =>
@@ -182,7 +188,7 @@ async function cutOnPaper(page: Page): Promise<string[]> {
 const faults: string[] = []
 let outputs = 0
 
-/** Presses what prints or exports the whole of what is on screen. */
+/** Presses all buttons that print or export the open screen, and checks the results. */
 async function tryOutput(walker: Walker, tab: string): Promise<void> {
   const { page } = walker
   faults.push(...(await cutOnPaper(page)).map((fault) => `${tab} ${fault}`))
@@ -190,7 +196,7 @@ async function tryOutput(walker: Walker, tab: string): Promise<void> {
   for (const button of await buttons.all()) {
     const name = (await button.textContent())?.trim() ?? ''
     const output = name.includes('تصدير') ? page.waitForEvent('download') : page.waitForEvent('popup')
-    // Who has chosen nothing yet is told so.
+    // Reports that need a choice first show a message instead.
     const refusal = page.locator('.toast:is(.toast-error, .toast-warning)').first().waitFor()
     await button.click()
     const made = await Promise.race([output, refusal])
@@ -204,13 +210,13 @@ async function tryOutput(walker: Walker, tab: string): Promise<void> {
   await walker.leave()
 }
 
-it('whatever prints or exports a screen makes what is true', async () => {
+it('printouts and exports have correct totals and mark voided documents', async () => {
   await walkTabs(url, tryOutput)
-  assert.ok(outputs > 20, `There were only ${outputs}.`)
+  assert.ok(outputs > 20, `Only ${outputs} printouts and exports were made.`)
   assert.deepEqual(faults, [])
 })
 
-it('Ctrl+P makes the paper of what is open, and prints a dialog that has none alone and whole', async () => {
+it('Ctrl+P prints the document of the open screen, or an open dialog alone and in full', async () => {
   const walker = await openWalker(url)
   const { page } = walker
   await walker.begin('#/sales')
@@ -225,7 +231,7 @@ it('Ctrl+P makes the paper of what is open, and prints a dialog that has none al
   await becomes(() => page.locator(DIALOG).isVisible(), true)
 })
 
-it('the ledger of a product can be read on paper', async () => {
+it('the ledger of a product can be printed', async () => {
   const walker = await openWalker(url)
   await walker.begin('#/inventory')
   await walker.press(walker.page.locator(`${SCREEN} button`, { hasText: 'حركة الصنف' }))

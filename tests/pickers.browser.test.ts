@@ -1,4 +1,6 @@
-/** Every field in which somebody searches for a record: all that fit can be reached, and a code means whose it is. */
+/**
+ * Every field that searches for records lists all matches, and the record with exactly the typed code first.
+ */
 import assert from 'node:assert/strict'
 import { it } from 'node:test'
 import type { Locator } from 'playwright-core'
@@ -22,23 +24,29 @@ declare function settled(): Promise<void>
 
 const ctx = ctxOf()
 
-/** A code, and another number of the same record. Those of all other records of its kind only begin so. */
+/**
+ * The code of one record of each kind, and its second number, such as a barcode. Those of all other records
+ * begin with the same digits.
+ */
 const CODE = '7077'
 const NUMBER = '8088'
 const MEANT = 'المقصود'
 const RECORDS = 60
 
-/** The names of ten other records begin so. */
+/** The full name of one record, with which ten other names begin. */
 const SHORT_NAME = 'غيره 1'
 
-/** What the company has put away. */
+/** The name of an archived product and of a disabled warehouse. */
 const PUT_AWAY = 'متروك'
 
-/** The oldest of each kind has the code itself, so that it stands last in lists that begin with the latest. */
+/**
+ * Adds records of each kind. The oldest one has exactly `CODE`, so that it would come last in lists that
+ * begin with the latest record.
+ */
 function fillCompany(): void {
   const warehouse = createWarehouse(ctx, { name: 'المخزن الرئيسي' }).id
   const goods = { warehouse_ids: [warehouse], warehouse_id: warehouse, stock_quantity: 5 }
-  // Its price and its stock are no code of it.
+  // Prices and quantities must not match a search for a code.
   const sugar = createProduct(ctx, {
     ...goods,
     name: 'سكر',
@@ -51,7 +59,7 @@ function fillCompany(): void {
     product: createProduct(ctx, { name: PUT_AWAY }),
   }
   toggleWarehouseActive(ctx, old.warehouse.id, false)
-  // Its account goes on taking entries.
+  // The account of the warehouse stays active, so searches may find it: give it another name.
   db.run("UPDATE accounts SET name_ar = 'بضاعة قديمة', name_en = '' WHERE name_ar = ?", PUT_AWAY)
   toggleProductActive(ctx, old.product.id, false)
   for (let i = 0; i < RECORDS; i++) {
@@ -96,14 +104,14 @@ db.transaction(fillCompany)
 const { url } = await startServer()
 
 interface Found {
-  /** What is listed once somebody has scrolled to the end. */
+  /** The names in the list after scrolling to its end. */
   names: string[]
-  /** The name of what the Enter key would take. */
+  /** The name that the Enter key would choose. */
   taken: string | null | undefined
 }
 
 async function search(field: Locator, text: string): Promise<Found> {
-  // A list that was open would still hold the rows of an earlier search.
+  // A list that is still open would hold the rows of an earlier search.
   await field.blur()
   await field.fill(text)
   const list = field.locator('xpath=..').locator('.picker-list')
@@ -121,13 +129,13 @@ async function search(field: Locator, text: string): Promise<Found> {
   })
 }
 
-/** All searches look for the first employee, whom this form leaves out: it edits him, and he can't be his own manager. */
+/** All searches look for the first employee. This form edits that employee, who cannot be his own manager. */
 const OWN_MANAGER = 'openEditEmployeeModal of a record: manager_id'
 
 const faults: string[] = []
 const searched = new Set<string>()
 
-/** Tries the pickers that are on screen. Those in the lines of a table are alike. */
+/** Tests the search fields on screen. Those in table rows are tested once. */
 async function tryPickers({ page }: Walker, place: string): Promise<void> {
   const inputs = page.locator(`${(await page.locator(DIALOG).count()) > 0 ? DIALOG : SCREEN} .picker-input`)
   for (const id of await inputs.evaluateAll((all) => all.map((input) => input.id))) {
@@ -137,7 +145,7 @@ async function tryPickers({ page }: Walker, place: string): Promise<void> {
     const field = page.locator(`#${id}`)
     for (const text of [CODE, NUMBER]) {
       const { names, taken } = await search(field, text)
-      // Accounts and invoices have no other number.
+      // Accounts and invoices have no second number.
       if (text === NUMBER && names.length === 0) continue
       const count = new Set(names).size
       if (count !== RECORDS || names.length !== RECORDS) faults.push(`${picker} lists ${count} for ${text}`)
@@ -146,23 +154,23 @@ async function tryPickers({ page }: Walker, place: string): Promise<void> {
     }
     const { names, taken } = await search(field, SHORT_NAME)
     const isOnlyOne = names.filter((name) => name === SHORT_NAME).length === 1
-    // Invoices are called by their numbers.
+    // Invoices are listed by number.
     if (!names[0]?.includes(' — ') && (names[0] !== SHORT_NAME || (isOnlyOne && taken !== SHORT_NAME)))
       faults.push(`${picker} lists ${names[0]} first for ${SHORT_NAME}, and takes ${taken}`)
   }
 }
 
-/** Forms that show what there has been, and record nothing new. */
+/** Forms that show past records and create no new ones. */
 const LOOKS_BACK = /Ledger/
 
-/** The form that takes out what is left of archived products. */
+/** The form that removes the remaining stock of archived products. */
 const TAKES_REST = /openStockMoveModal/
 
-/** Warehouses that are switched off and archived products are offered no more. */
+/** Finds forms that offer disabled warehouses or archived products for new records. */
 async function findPutAway({ page }: Walker, place: string): Promise<void> {
   if (LOOKS_BACK.test(place)) return
   const listed = page.locator(`${DIALOG} :is(option, label.check)`, { hasText: PUT_AWAY })
-  if ((await listed.count()) > 0) faults.push(`${place} offers the warehouse`)
+  if ((await listed.count()) > 0) faults.push(`${place} offers the disabled warehouse`)
   for (const id of await page
     .locator(`${DIALOG} .picker-input`)
     .evaluateAll((all) => all.map(({ id }) => id))) {
@@ -171,7 +179,7 @@ async function findPutAway({ page }: Walker, place: string): Promise<void> {
   }
 }
 
-/** Finds lists without a search whose records grow in number with the company. */
+/** Finds plain lists that grow with the company's records, and therefore need a search. */
 async function findLongLists({ page }: Walker, place: string): Promise<void> {
   const lists = page.locator(`${(await page.locator(DIALOG).count()) > 0 ? DIALOG : SCREEN} select`)
   const long = await lists.evaluateAll(
@@ -184,7 +192,7 @@ async function findLongLists({ page }: Walker, place: string): Promise<void> {
 
 const opened = new Set<string>()
 
-it('whoever has the code that is typed comes first, and all that fit can be reached', async () => {
+it('search fields list the record with the typed code first, and all other matches after it', async () => {
   await walkTabs(url, async (walker, tab) => {
     await tryPickers(walker, tab)
     await findLongLists(walker, tab)
@@ -195,6 +203,6 @@ it('whoever has the code that is typed comes first, and all that fit can be reac
       await findLongLists(walker, `${tab}, ${kind}`)
     })
   })
-  assert.ok(searched.size >= 30, `Only these were found: ${[...searched]}`)
+  assert.ok(searched.size >= 30, `Too few search fields found: ${[...searched]}`)
   assert.deepEqual(faults, [])
 })

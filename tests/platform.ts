@@ -1,4 +1,4 @@
-/** Tests run on Windows too: what they leave out there, and how they try elsewhere what only happens there. */
+/** What tests skip on Windows, and how they simulate Windows on other systems. */
 import assert from 'node:assert/strict'
 import { mkdirSync, statSync, writeFileSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
@@ -7,26 +7,28 @@ import { appPaths } from '../src/db/paths.ts'
 
 const isWindows = process.platform === 'win32'
 
-/** For tests with signals that a program hears, with modes of files, or with shell scripts. */
+/** Skips a test that needs signals, file modes or shell scripts. */
 export const notOnWindows = { skip: isWindows && 'Windows has no such thing' }
 
-/** A sign that has to be escaped in most texts. Windows allows the usual one in no name of a file. */
+/**
+ * A quotation mark for file names. Windows does not allow the plain one, which most formats have to escape.
+ */
 export const QUOTE = isWindows ? '”' : '"'
 
-/** Where there are modes of files, nobody but the owner may read this one. */
+/** Asserts that only the owner may read a file, on systems with file modes. */
 export function assertPrivate(file: string): void {
   if (!isWindows) assert.equal(statSync(file).mode & 0o077, 0, file)
 }
 
-/** Node's arguments for a process that takes its system for Windows. */
+/** Node arguments for a child process that behaves as on Windows. */
 export const AS_ON_WINDOWS = [
   '--import',
   'data:text/javascript,Object.defineProperty(process,"platform",{value:"win32"})',
 ]
 
 /**
- * Has this process take its system for Windows until the test is over. What it gives puts a shell script in the place of
- * a command of Windows.
+ * Makes this process behave as on Windows until the test is over. The returned function replaces a Windows
+ * command by a shell script.
  */
 export function pretendWindows(test: TestContext): (name: string, script: string) => void {
   const folder = join(appPaths().home, 'commands')

@@ -1,4 +1,4 @@
-/** Correcting a posted document cancels it and posts another one, so it takes the rights for both. */
+/** Correcting a posted document cancels it and posts another one, so users need the rights for both. */
 import assert from 'node:assert/strict'
 import { it } from 'node:test'
 import { db } from '../src/db/connections.ts'
@@ -25,7 +25,7 @@ generateFiscalYearPeriods(ctx, 'fy_2026')
 insertRow('suppliers', { id: 'sup', company_id: COMPANY, code: 'S1', name: 'المطاحن' })
 insertRow('customers', { id: 'cust', company_id: COMPANY, code: 'C1', name: 'مقهى النيل' })
 
-/** Routes that correct posted documents. Others that are found are tried with them. */
+/** Routes that correct posted documents. Others that turn out to do so are tested with them. */
 const CORRECTING = list(`
   POST products/:id/opening-goods
   POST warehouse-documents/:id/opening-goods
@@ -36,17 +36,17 @@ const CORRECTING = list(`
   POST production-orders/:id/reverse-receipt
 `)
 
-/** The actions whose rights some of them do not ask for. */
+/** The rights that some of these routes deliberately don't require. */
 const EXCEPTIONS: Readonly<Record<string, readonly string[]>> = {
-  // Posted sales are open to everybody who may edit sales.
+  // All users who may edit sales may also correct posted ones.
   'PUT sales-invoices/:id/?': ['post', 'cancel'],
-  // Receipts have no right of their own for cancelling.
+  // There is no right to cancel receipts.
   'POST products/:id/opening-goods': ['cancel'],
   'POST warehouse-documents/:id/opening-goods': ['cancel'],
   'POST production-orders/:id/reverse-receipt': ['cancel'],
 }
 
-/** A user with all rights except those for one action. */
+/** Adds a user with all rights except those for one action. */
 function clerkWithout(action: string): string {
   const id = `user_without_${action}`
   insertRow('users', { id, company_id: COMPANY, name: id, username: id, email: id, status: 'ACTIVE' })
@@ -60,7 +60,7 @@ function clerkWithout(action: string): string {
   return id
 }
 
-/** Posts one document of each kind, and gives their ids by the first word of their address. */
+/** Posts one document of each kind. Returns their ids by the first part of their path. */
 function postDocuments(): Record<string, string> {
   const product = createProduct(ctx, { name: 'شاي', cost_price: 0, warehouse_id: STORE }).id
   const items = [{ productId: product, quantity: 40, unitCost: 5 }]
@@ -103,13 +103,15 @@ function postDocuments(): Record<string, string> {
   }
 }
 
-/** The same document with half of each quantity. */
+/** A copy of a record with half of each quantity. */
 const halved = (record: unknown): unknown =>
   JSON.parse(JSON.stringify(record), (name, value) =>
     /quantity/.test(name) && typeof value === 'number' ? value / 2 : value,
   )
 
-/** What a page would send to correct a document: what it has read at the same address, or at the one above an act. */
+/**
+ * The body that a page would send to correct a document, made from the record at the same path or its parent.
+ */
 async function correctionOf(path: string): Promise<object> {
   for (const place of [path, path.slice(0, path.lastIndexOf('/'))]) {
     const { success, data } = await api<Record<string, unknown>>('GET', `tenant/${place}`)
@@ -123,12 +125,13 @@ async function correctionOf(path: string): Promise<object> {
 
 const lastRow = (table: string) => db.get<{ row: number }>(`SELECT MAX(rowid) AS row FROM ${table}`)?.row ?? 0
 
-/** Starts watching, and gives what tells whether a document has been corrected since. */
+/** Returns a function that tells whether a document has been corrected since. */
 function watchBooks(): () => boolean {
-  const [move, entry] = ['stock_moves', 'journal_entries'].map(lastRow)
+  const move = lastRow('stock_moves')
+  const entry = lastRow('journal_entries')
   return () =>
     db.get(
-      // The wrong goods have gone back and the right ones have moved, or a document has a new entry in place of a cancelled one.
+      // A correction moves a product back and forth, or replaces a cancelled entry by a posted one.
       `SELECT product_id FROM stock_moves WHERE rowid > ? AND type <> 'TRANSFER'
        GROUP BY product_id HAVING MIN(stock_change) < 0 AND MAX(stock_change) > 0
        UNION ALL SELECT je.id FROM journal_entries je JOIN journal_entries old ON old.reference_id = je.reference_id
@@ -146,7 +149,7 @@ const books = () =>
 let documents = postDocuments()
 const clerks = ['post', 'cancel'].map((action) => ({ action, id: clerkWithout(action) }))
 
-/** Sends a correction of a posted document, and tells whether it was carried out. */
+/** Sends a correction of a posted document. Returns whether it was carried out. */
 async function corrects(route: Route, userId?: string): Promise<boolean> {
   const [method, path] = route
   const [kind = ''] = path.split('/')
@@ -155,7 +158,8 @@ async function corrects(route: Route, userId?: string): Promise<boolean> {
     .replace('/?', '')
     .replace(':id', documents[kind] ?? '')
   const body = await correctionOf(address)
-  const [before, wasCorrected] = [books(), watchBooks()]
+  const before = books()
+  const wasCorrected = watchBooks()
   const { status } = await api(method, `tenant/${address}`, body, userId)
   const isCorrected = wasCorrected()
   if (status === 403) assert.equal(books(), before, nameOf(route))
@@ -181,7 +185,7 @@ it('refuses to correct a posted document without the rights to post and to cance
   assert.deepEqual(untried, [])
 })
 
-it('leaves the terms of a purchase, and goods entered with their product, to users who may only edit', async () => {
+it('lets users who may only edit change the terms of a purchase and the opening stock of a product', async () => {
   const [clerk] = clerks
   const purchase = `tenant/purchase-invoices/${documents['purchase-invoices']}`
   const { data } = await api<InvoiceAnswer>('GET', purchase)

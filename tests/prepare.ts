@@ -1,4 +1,7 @@
-/** Makes the database that tests start from: two companies, so that each test could also reach the wrong one. */
+/**
+ * Creates the database that tests start from. It has two companies, so that tests can detect access to the
+ * wrong one.
+ */
 import { hashPassword } from '../src/access/passwords.ts'
 import { settings } from '../src/company/settings.ts'
 import { initDatabase } from '../src/db/bootstrap.ts'
@@ -52,7 +55,7 @@ function addUser(id: string, company_id: string, username: string, name: string,
 db.transaction(() => {
   addCompany(COMPANY, 'شركة النيل للتجارة والتوزيع', 'nile')
   addCompany(OTHER_COMPANY, 'مؤسسة الدلتا للمقاولات', 'delta')
-  // The other one has signed up there.
+  // The installation belongs to this company. The other one has signed up.
   settings.write(COMPANY, 'setup_completed', 'true', 'system')
   addUser(ADMIN, COMPANY, 'admin', 'سلمى عبد الرحمن', 'company_admin')
   addUser(CLERK, COMPANY, 'clerk', 'كريم منصور', 'sales')

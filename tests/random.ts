@@ -1,6 +1,8 @@
 import { Refusal } from '../src/http/refusal.ts'
 
-/** The same numbers in every run, so that a failure can be repeated. */
+/**
+ * A seeded generator, so that a failing run can be repeated. It returns whole numbers from 0 to `below - 1`.
+ */
 export function numbersFrom(seed: number): (below: number) => number {
   let state = seed
   return (below) => {
@@ -9,12 +11,11 @@ export function numbersFrom(seed: number): (below: number) => number {
   }
 }
 
-/** A whole number from 0, below the one that is named. */
 export const random = numbersFrom(20260315)
 
 export const pick = <T>(list: readonly T[], draw = random): T => list[draw(list.length)] as T
 
-/** Does one of some acts and gives its name, or nothing where it was refused. */
+/** Performs a random act and returns its name, or undefined if it was refused. */
 export function actAtRandom(acts: Readonly<Record<string, () => unknown>>): string | undefined {
   const name = pick(Object.keys(acts))
   try {

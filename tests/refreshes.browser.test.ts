@@ -1,4 +1,7 @@
-/** What is on screen stays there when it cannot be loaded anew: on every tab of every screen. */
+/**
+ * A failed refresh leaves a screen as it was, and no refresh disturbs input in its filters. All tabs are
+ * tested.
+ */
 import assert from 'node:assert/strict'
 import { it } from 'node:test'
 import type { Locator } from 'playwright-core'
@@ -19,10 +22,10 @@ async function refresh({ page }: Walker): Promise<void> {
   })
 }
 
-/** Some addresses carry the time. */
+/** Removes the timestamp that some requests carry. */
 const pathIn = (address: string): string => address.replace(/\b_t=\d+/, '')
 
-/** What each page has asked for since its latest refresh began, and what of that gets no answer. */
+/** The paths that each page has requested since its latest refresh began, and which of them fail. */
 const asked = new Map<Walker, Set<string>>()
 const isCut = new Map<Walker, (path: string) => boolean>()
 
@@ -36,7 +39,7 @@ async function watchRequests(walker: Walker): Promise<void> {
 
 const lost: string[] = []
 
-/** Refreshes a tab without the server, and then without each of the answers that it needs. */
+/** Refreshes a tab with all requests failing, and then with each single one failing. */
 async function failToRefresh(walker: Walker, tab: string): Promise<void> {
   const shown = walker.page.locator(SCREEN)
   const word = walker.page.locator('#not-refreshed')
@@ -48,21 +51,27 @@ async function failToRefresh(walker: Walker, tab: string): Promise<void> {
     const isSaid = (await word.count()) > 0
     const after = await shown.innerText()
     isCut.delete(walker)
-    if (after !== before) lost.push(`${tab} without ${what} shows something else:\n${after.slice(0, 300)}`)
+    if (after !== before) lost.push(`${tab} without ${what} changes its content:\n${after.slice(0, 300)}`)
     await refresh(walker)
-    if (await word.count()) lost.push(`${tab} without ${what} goes on complaining.`)
+    if (await word.count()) lost.push(`${tab} without ${what} keeps its warning after a successful refresh.`)
     return isSaid
   }
   const isSaid = await refreshWithout('the server', () => true)
   const paths = [...(asked.get(walker) ?? [])]
-  if (isSaid !== paths.length > 0) lost.push(`${tab} ${isSaid ? 'complains' : 'says nothing'}.`)
+  if (isSaid !== paths.length > 0)
+    lost.push(
+      `${tab} ${isSaid ? 'shows a warning without a failed request' : 'shows no warning after a failed refresh'}.`,
+    )
   for (const path of paths) await refreshWithout(path, (one) => one === path)
 }
 
-/** What somebody can type or choose above a list or a report. */
+/** The filters above lists and reports. */
 const FILTERS = `${SCREEN} :is(.toolbar, [role=search]) :is(input, select):visible:enabled:not([type=checkbox])`
 
-/** What is being typed, and where. Half a date has no value yet. A refresh waits for whoever searches in a form. */
+/**
+ * The focused field and its input. An incomplete date has no value, only `badInput`. Texts of record searches
+ * are left out, because a refresh waits until they are finished.
+ */
 const typedInto = ({ page }: Walker): Promise<string> =>
   page.evaluate(() => {
     const field = document.activeElement as HTMLInputElement
@@ -71,7 +80,10 @@ const typedInto = ({ page }: Walker): Promise<string> =>
     return [field.tagName, name, ...typed].join(' ')
   })
 
-/** Filters without a button ask at once for each day that the digits of a year make. */
+/**
+ * Types a date with a refresh in the middle. Filters without a button reload for each valid year that its
+ * digits form.
+ */
 async function dayTypedOver(walker: Walker, filter: Locator): Promise<string> {
   await filter.fill('')
   await walker.page.keyboard.type('04042')
@@ -83,9 +95,10 @@ async function dayTypedOver(walker: Walker, filter: Locator): Promise<string> {
 }
 
 const disturbed: string[] = []
-let [count, days] = [0, 0]
+let count = 0
+let days = 0
 
-/** Refreshes a tab while somebody types into each of its filters. */
+/** Refreshes a tab while each of its filters has new input. */
 async function typeIntoFilters(walker: Walker, tab: string): Promise<void> {
   const filters = walker.page.locator(FILTERS)
   for (let i = 0; i < (await filters.count()); i++) {
@@ -108,7 +121,7 @@ async function typeIntoFilters(walker: Walker, tab: string): Promise<void> {
   }
 }
 
-it('a refresh that fails, be it in one of its requests, leaves what is there until one succeeds', async () => {
+it('a refresh with a failed request leaves the screen unchanged until one succeeds', async () => {
   const visit = async (walker: Walker, tab: string) => {
     await failToRefresh(walker, tab)
     await typeIntoFilters(walker, tab)
@@ -117,7 +130,7 @@ it('a refresh that fails, be it in one of its requests, leaves what is there unt
   assert.deepEqual(lost, [])
 })
 
-it('whoever is typing into a filter goes on there after a refresh', () => {
-  assert.ok(count > 50 && days > 0, `Only ${count} were found, and ${days} of them for days`)
+it('a refresh keeps the focus and the input of a filter', () => {
+  assert.ok(count > 50 && days > 0, `Only ${count} filters found, ${days} of them for dates`)
   assert.deepEqual(disturbed, [])
 })

@@ -1,6 +1,5 @@
 /**
- * Who may do what, over the whole API. Routes are tried as they are joined, so that one which is added tomorrow is
- * open to nobody by accident.
+ * Access rights for the whole tenant API. All routes are tried, so that a new one cannot be open by accident.
  */
 import assert from 'node:assert/strict'
 import { before, describe, it } from 'node:test'
@@ -13,7 +12,7 @@ import { fillTables, ownPath, pathWith } from './strangers.ts'
 
 const { api } = await startServer()
 
-/** What everybody may do who has signed in. Whoever adds a route for everybody says so here. */
+/** Routes that all signed-in users may call. A new one has to be added here. */
 const FOR_ALL = list(`
   GET profile
   GET settings
@@ -35,7 +34,7 @@ const FOR_ALL = list(`
   PUT dashboard/preferences
   DELETE dashboard/preferences
 `)
-/** What is sent as a write and only works something out, or turns to the year that is looked at. */
+/** Routes that use POST but only calculate something, or select the year that a user views. */
 const ONLY_READING = list(`
   POST fiscal-years/:id/view
   POST fiscal-years/clear-viewing
@@ -54,12 +53,12 @@ const BY_KEY = {
   'settings.users.view': ['GET users', 'GET users/:id'],
 }
 
-it('open pages hear of whatever is written, unless it concerns only its user', () => {
+it('every route that writes notifies open pages, unless it concerns only its user', () => {
   const tenant = sections.filter(({ prefix }) => prefix === '/api/tenant/').flatMap(({ rows }) => rows)
   const silent = tenant
     .filter(({ methods, guards }) => !methods.includes('GET') && !moduleOf(guards))
     .flatMap(({ methods, paths }) => methods.flatMap((method) => paths.map((path) => `${method} ${path}`)))
-    // No screen shows what people are paid.
+    // No screen shows payroll.
     .filter((route) => !route.includes(' payroll/'))
   assert.deepEqual(
     silent.filter((route) => !FOR_ALL.includes(route)),
@@ -67,7 +66,7 @@ it('open pages hear of whatever is written, unless it concerns only its user', (
   )
 })
 
-describe('a clerk with a role of two keys', () => {
+describe('a user whose role has two permissions', () => {
   const keys = Object.keys(BY_KEY)
   const role = { id: '' }
   const clerk = { id: '' }
@@ -90,19 +89,19 @@ describe('a clerk with a role of two keys', () => {
     return found.sort()
   }
 
-  it('finds open what the keys open, and what is open to all', async () => {
+  it('may call the routes of these permissions and those for all users', async () => {
     assert.deepEqual(await open(clerk.id), [...FOR_ALL, ...Object.values(BY_KEY).flat()].sort())
     assert.deepEqual(await open(null), [])
   })
 
-  it('finds closed at the next request what the role has lost', async () => {
+  it('loses access with the next request after a permission is removed from the role', async () => {
     const kept = { permissions: ['sales.customer.view'] }
     await api('PUT', `tenant/roles/${role.id}/permissions`, kept)
     assert.deepEqual(await open(clerk.id), [...FOR_ALL, ...BY_KEY['sales.customer.view']].sort())
   })
 })
 
-it('whoever may only see writes nothing', async () => {
+it('a user who may only view cannot write', async () => {
   const permissions = PERMISSIONS.filter(({ action }) => action === 'view').map(({ id }) => id)
   const role = await api<{ id: string }>('POST', 'tenant/roles', { name: 'اطلاع فقط', permissions })
   const user = { name: 'سعاد', username: 'soad', password: '123456', roleId: role.data.id }
@@ -118,7 +117,7 @@ it('whoever may only see writes nothing', async () => {
   assert.deepEqual(open, ONLY_READING)
 })
 
-it('whoever may write but not see finds out nothing by guessing what he has read', async () => {
+it('a user who may write but not view cannot find out values by guessing them in asRead', async () => {
   const permissions = PERMISSIONS.filter(({ action }) => action !== 'view').map(({ id }) => id)
   const role = await api<{ id: string }>('POST', 'tenant/roles', { name: 'مدخل بيانات', permissions })
   const user = { name: 'هدى', username: 'huda', password: '123456', roleId: role.data.id }

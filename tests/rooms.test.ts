@@ -3,7 +3,10 @@ import { globSync, readFileSync } from 'node:fs'
 import { dirname, join } from 'node:path/posix'
 import { it } from 'node:test'
 
-/** From the lowest. The first five stand on each other, and so do all that are not named, above them. */
+/**
+ * Folders from the lowest layer up. Those in one layer may import each other. All unlisted folders form the
+ * top layer.
+ */
 const FLOORS = [
   ['db', 'http', 'access', 'audit', 'company', 'startup.ts'],
   ['ledger'],
@@ -18,7 +21,7 @@ function floorOf(file: string): number {
   return top === 'src' && floor >= 0 ? floor : FLOORS.length
 }
 
-it('lower rooms import nothing from higher ones', () => {
+it('lower layers import nothing from higher ones', () => {
   const files = globSync('{core,src}/**/*.ts').map((file) => file.replaceAll('\\', '/'))
   const climbing = files
     .filter((file) => !/\.(test|bench|fixture)\.ts$/.test(file))

@@ -1,12 +1,12 @@
 /**
- * Companies count in pounds, in dinars of a thousand fils, or in whole yen. Whoever rounds says to how many decimals: money
- * to those of its company, all else to its own.
+ * Currencies have two, three or no decimals, so code that rounds or shows money must say how many. These
+ * checks search the source code for places that don't.
  */
 import assert from 'node:assert/strict'
 import { globSync, readFileSync } from 'node:fs'
 import { it } from 'node:test'
 
-/** What has nothing to do with money: the machinery below the business, and days and hours of staff. */
+/** Code without amounts of money: infrastructure, and days and hours of employees. */
 const NO_MONEY =
   /^src\/(access|audit|backoffice|backup|db|http|platform|setup|hr\/(attendance|leave|shifts))\//
 
@@ -15,10 +15,12 @@ const sources = (pattern: string): string[] =>
     .map((file) => file.replaceAll('\\', '/'))
     .filter((file) => !/\.(test|bench|fixture)\.ts$/.test(file))
 
-/** A source without its comments, which stand on lines of their own. */
+/** The source of a file without its comments, which have lines of their own. */
 const codeOf = (file: string): string => readFileSync(file, 'utf8').replace(/^[ \t]*(\/\/|\/?\*).*$/gm, '')
 
-/** What stands between a bracket, which has been opened before `start`, and its end, parted by commas. */
+/**
+ * Splits the text between a bracket, which was opened before `start`, and its closing bracket at the commas.
+ */
 function partsFrom(code: string, start: number): string[] {
   const parts = ['']
   let quote = ''
@@ -52,7 +54,7 @@ const callsIn = (code: string): Call[] =>
     }),
   )
 
-/** What a source offers to others, each with its name and what it takes. */
+/** The exported functions of a file, with their parameters and code. */
 const offeredBy = (file: string) => {
   const code = codeOf(file)
   return [...code.matchAll(/^export (?:function|const) (\w+)(?: = )?(?:<[^()]*>)?\(/gm)].map((found) => {
@@ -62,41 +64,42 @@ const offeredBy = (file: string) => {
   })
 }
 
-/** The rules that pages and server share. */
 const shared = sources('core/**/*.ts').flatMap(offeredBy)
 
-/** Where those that round to two decimals unless they are told otherwise are told it. */
+/** The functions with a parameter `decimals = 2`, and its position. */
 const TOLD_AT = new Map(
   shared
     .map(({ name, takes }) => [name, takes.findIndex((part) => part.startsWith('decimals = 2'))] as const)
     .filter(([name, place]) => place >= 0 && !name.startsWith('is')),
 )
 
-/** Whether a call leaves it to chance. A bare 2 is nobody's number: that of percentages has a name. */
+/**
+ * Whether a call omits the decimals. A bare 2 is wrong too: the decimals of percentages are a named constant.
+ */
 const isUntold = ({ name, parts }: Call): boolean => {
   const place = TOLD_AT.get(name)
   return place !== undefined && /^(2|undefined)?$/.test(parts[place] ?? '')
 }
 
-/** Those that cannot be told, and round to two decimals whatever they reckon. */
+/** The functions that round to two decimals because they have no parameter for them. */
 const DEAF = new Set(
   shared
     .filter(({ name, body }) => !TOLD_AT.has(name) && callsIn(body).some(isUntold))
     .map(({ name }) => name),
 )
 
-/** Where those that write an amount for readers can be told how many decimals it has. */
+/** The functions that format an amount, and the position of their parameter for decimals. */
 const WRITTEN_AT = new Map(
   [...shared, ...sources('web/{engines,frame}/**/*.ts').flatMap(offeredBy)]
     .map(({ name, takes }) => [name, takes.findIndex((part) => /^(decimals|places)\b/.test(part))] as const)
     .filter(([name, place]) => place >= 0 && !TOLD_AT.has(name)),
 )
 
-/** Whether a call shows so many decimals, whatever the company has. */
+/** Whether a call shows a fixed number of decimals. */
 const isFixed = ({ name, parts }: Call): boolean => /^\d+$/.test(parts[WRITTEN_AT.get(name) ?? -1] ?? '')
 const FIXED = /\.toFixed\(\d*\)|FractionDigits: \d/g
 
-/** The same in other words: choices that may be left out, statements, and hundredths made by hand. */
+/** Other forms of the same mistake: optional parameters, SQL, and rounding by hand. */
 const IN_OTHER_WORDS = /\b(?:decimals|places)(?:\?: number| = 2)\b|\bROUND\([^`]*?, 2\)|\* 100\) \/ 100\b/g
 
 function faultsOf(file: string): string[] {
@@ -117,10 +120,10 @@ function faultsOf(file: string): string[] {
   return [...calls.map(({ name, parts, line }) => `${file}:${line} ${name}(${parts.join(', ')})`), ...others]
 }
 
-it('nobody leaves to chance to how many decimals money is rounded or shown', () => {
+it('code that rounds or shows money always says how many decimals', () => {
   assert.ok(
     TOLD_AT.get('round') === 1 && TOLD_AT.get('sum') === 2 && DEAF.has('sumProduct'),
-    'The rules are not found.',
+    'The functions of core/ were not found.',
   )
   assert.ok(WRITTEN_AT.get('groupDigits') === 1 && WRITTEN_AT.get('moneyText') === 2)
   const reckoning = sources('{src,web}/**/*.ts').filter((file) => !NO_MONEY.test(file))

@@ -1,10 +1,13 @@
-/** Which row a method and a path reach: rows of many subjects are joined, and their order decides. */
+/**
+ * Which row of the route table answers a request. The rows of all modules are joined, and their order
+ * decides.
+ */
 import assert from 'node:assert/strict'
 import { describe, it } from 'node:test'
 import { api } from '../src/api.ts'
 import { findRow } from '../src/http/routes.ts'
 
-/** Every path that a row writes in one: with each of the words in brackets, and with something for each variable. */
+/** All paths that a row stands for: one for each alternative in brackets, with `x7` for each parameter. */
 function examplesOf(path: string): string[] {
   const [words, listed] = /\(([^()]+)\)/.exec(path) ?? []
   if (words && listed) return listed.split('|').flatMap((word) => examplesOf(path.replace(words, word)))
@@ -23,7 +26,10 @@ describe('each row', () => {
   }
 })
 
-/** Where a fixed word could be taken for an id, or the other way round. What stands in brackets arrives as one. */
+/**
+ * Requests in which a fixed word could be taken for a parameter, or the reverse. Parameters are in square
+ * brackets.
+ */
 const ANSWERED = [
   'GET accounts/payment-eligible',
   'PUT accounts/[template]',
@@ -64,7 +70,7 @@ const UNANSWERED = [
 
 const tenant = api.flatMap(({ prefix, rows }) => (prefix === '/api/tenant/' ? rows : []))
 
-/** Whether the subject of a path has its rows already. */
+/** Whether the module of a path has any routes. */
 function isServed(path: string): boolean {
   const subject = new RegExp(`(^|[(|])${path.split('/')[0]}\\b(?!-)`)
   return tenant.some((row) => row.paths.some((served) => subject.test(served)))
@@ -75,14 +81,14 @@ function reached(request: string) {
   return { path, match: findRow(api, method, `/api/tenant/${path}`) }
 }
 
-describe('a request of a company', () => {
+describe('a request to the tenant API', () => {
   for (const request of ANSWERED) {
     const { path, match } = reached(request)
-    it(`is answered for ${request}`, { skip: !isServed(path) && 'this subject has no rows yet' }, () => {
+    it(`finds a route for ${request}`, { skip: !isServed(path) && 'this module has no routes' }, () => {
       assert.ok(match?.row, 'no row')
       assert.deepEqual(Object.values(match.params), request.match(/(?<=\[)[^\]]+/g) ?? [])
     })
   }
   for (const request of UNANSWERED)
-    it(`is answered by nobody for ${request}`, () => assert.equal(reached(request).match?.row, undefined))
+    it(`finds no route for ${request}`, () => assert.equal(reached(request).match?.row, undefined))
 })

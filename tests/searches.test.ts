@@ -1,4 +1,7 @@
-/** Whatever the server searches for a text is found however its letters are typed, also by routes that are added tomorrow. */
+/**
+ * Searches on the server ignore variants of Arabic spelling. All lists are tried, so new ones are covered
+ * too.
+ */
 import assert from 'node:assert/strict'
 import { before, it } from 'node:test'
 import { normalizeArabic } from '../core/text.ts'
@@ -19,17 +22,16 @@ const lists = sections.flatMap(({ prefix, rows }) =>
 
 const TIMES = /\d{4}-\d\d-\d\d[T ]\d\d:\d\d:\d\d[\d.Z]*/g
 
-/** Some of the words that an answer holds and that people write in several ways. */
+/** Some words of a response that have several spellings. */
 const wordsIn = (answer: string): string[] =>
   [...new Set(answer.match(/[ء-ي]{3,}/g))].filter((word) => normalizeArabic(word) !== word).slice(0, 12)
 
-it('a search finds the same, however its letters are written', async () => {
+it('a search finds the same rows for every spelling of a word', async () => {
   const tokens = { '/api/superadmin/': signIn(PLATFORM_ADMIN) }
   const own = signIn(ADMIN)
   const searching = new Set<string>()
   for (const path of lists) {
     const token = Object.entries(tokens).find(([prefix]) => path.startsWith(prefix))?.[1] ?? own
-    /** The answer in one spelling, since it may repeat what is searched for. */
     const ask = async (text = '') => {
       const query = new URLSearchParams(text && { search: text, q: text })
       const response = await fetch(`${server.url}${path}?${query}`, {
@@ -38,6 +40,7 @@ it('a search finds the same, however its letters are written', async () => {
       const answer = response.headers.get('content-type')?.startsWith('application/json')
       return answer && response.ok ? await response.text() : ''
     }
+    // Responses may repeat the searched text, so compare them in one spelling.
     const compared = (answer: string) => normalizeArabic(answer.replace(TIMES, ''))
     const all = await ask()
     const { length } = compared(all)
@@ -49,7 +52,7 @@ it('a search finds the same, however its letters are written', async () => {
       assert.equal(
         compared(await ask(typed)).length,
         found.length,
-        `${path} finds ${word}, and not ${typed}.`,
+        `${path} finds ${word}, but not ${typed}.`,
       )
     }
   }

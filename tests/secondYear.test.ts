@@ -1,6 +1,6 @@
 /**
- * In its second year a company is told the same of a product wherever it asks: what there is of it in the year that it looks
- * at, and what it costs there. New lists are tried as soon as there are any.
+ * Every list and report shows the quantity and cost of a product in the selected fiscal year. All routes are
+ * tried, so new ones are covered too.
  */
 import assert from 'node:assert/strict'
 import { it } from 'node:test'
@@ -24,16 +24,19 @@ import { BREAD, bill, FLOUR, order, STORE } from './workshop.ts'
 const ctx = ctxOf()
 const PREFIX = '/api/tenant/'
 
-/** What each year has of the flour in the end, and what it costs there: figures that nothing else comes to, no time either. */
+/**
+ * The final quantity and cost of the flour in each year. These figures occur nowhere else, not even in times.
+ */
 const EARLIER = { held: 130.25, cost: 72.03 }
 const LATER = { held: 90.37, cost: 84.41 }
 type Figures = typeof EARLIER
 
 insertRow('customers', { id: 'cust', company_id: COMPANY, code: 'C1', name: 'مقهى النيل' })
-// Less than this is left in the later year, also with what is still to be brought in from the earlier one.
+// The stock of the later year is below this minimum, even with what it can still take over from the earlier
+// one.
 db.run('UPDATE products SET min_quantity = 125 WHERE id = ?', FLOUR)
 
-/** Trades in the flour until so much is left, and gives the documents of that. */
+/** Buys and sells flour until `held` is left. Returns the ids of the documents. */
 function workIn(yearId: string, day: string, { held, cost }: Figures) {
   generateFiscalYearPeriods(ctx, yearId)
   makeActive(COMPANY, yearId)
@@ -57,29 +60,29 @@ function workIn(yearId: string, day: string, { held, cost }: Figures) {
 }
 
 const earlier = workIn(addYear(2025), '2025-03-01', EARLIER)
-// A loaf costs as much as the flour that it takes.
+// A loaf takes one unit of flour and nothing else, so it costs the same.
 const items = [{ rawMaterialId: FLOUR, quantity: 1 }]
 const recipe = bill({ yieldQuantity: 1, laborCost: 0, overheadCost: 0, items })
 const late = order(recipe, 300, { startDate: '2025-03-01' }).id
 const later = workIn('fy_2026', '2026-03-01', LATER)
 const planned = order(recipe, 300, { startDate: '2026-03-01' }).id
 
-/** What answers keep from another time or say of all years, and call so. */
+/** Fields that deliberately show figures of another time or of all years. */
 const KEPT: readonly [path: RegExp, names: RegExp][] = [
   [/^audit-logs/, /^new_values$/],
   [/^products/, /^raw_stock_quantity$/],
   [/^boms/, /^(raw_material|total|unit)_cost$/],
-  // What the year before has left comes at what it had cost there.
+  // Stock left over from the previous year has the cost of that year.
   [/voucher-products$/, /^cost_price$/],
-  // What is missing, and what to buy, is said of the year that the company works in, whatever it looks at.
+  // Shortages and purchase proposals refer to the year that the company works in, whichever is selected.
   [/^(notifications|inventory\/low-stock)/, /./],
-  // What an order needs may also be there on the day on which it starts, whichever year is on screen.
+  // The materials of an order may also be in stock on its start date, whichever year is selected.
   [/^production-orders\/:id\/requirements$/, /^(warehouse_available_quantity|total_company_stock)$/],
-  // A proposal stays as it was worked out.
+  // A proposal keeps the figures from which it was calculated.
   [/^replenishment/, /^(current_stock|available_stock|calculation_rationale)$/],
 ]
 
-/** All figures of an answer with the names of their fields, also those that stand in texts. */
+/** All numbers in a response, including those in texts, with the names of their fields. */
 function figuresIn(answer: unknown, name = ''): { name: string; figure: number }[] {
   if (typeof answer === 'object' && answer !== null)
     return Object.entries(answer).flatMap(([key, value]) => figuresIn(value, /^\d+$/.test(key) ? name : key))
@@ -88,7 +91,10 @@ function figuresIn(answer: unknown, name = ''): { name: string; figure: number }
 
 const worth = (held: number, cost: number): number => round(held * cost, 2)
 
-/** What would be said by whoever counts the other year, alone or as well, or takes its costs. */
+/**
+ * The figures that a response would show if it used the quantity or cost of the other year, or added up both
+ * years.
+ */
 function mistakenFor({ held, cost }: Figures, other: Figures): number[] {
   const quantities = [other.held, round(held + other.held, 4)]
   const values = quantities.flatMap((quantity) => [worth(quantity, cost), worth(quantity, other.cost)])
@@ -100,14 +106,17 @@ const paths = (api.find(({ prefix }) => prefix === PREFIX)?.rows ?? [])
   .filter(({ methods }) => methods.includes('GET'))
   .flatMap((row) => row.paths)
 
-/** Looks at a year, and gives all addresses that say what it has of the flour, what that costs or what it is worth. */
+/**
+ * Selects a year and checks all responses. Returns the paths that show the quantity, cost or value of the
+ * flour.
+ */
 async function sayingSo(
   { yearId, ...documents }: typeof earlier,
   own: Figures,
   other: Figures,
 ): Promise<string[]> {
   await server.api('POST', `tenant/fiscal-years/${yearId}/view`)
-  // Brings the bell up to date at once.
+  // The dashboard updates the notifications.
   await server.api('GET', 'tenant/dashboard')
   const records = { STORE, FLOUR, BREAD, recipe, late, planned, ...documents }
   const named = Object.entries({ ...records, ...Object.fromEntries(REPORTS.map(({ key }) => [key, key])) })
@@ -128,13 +137,13 @@ async function sayingSo(
   return found
 }
 
-it('bell, dashboard, lists and reports say of a product what its card and its ledger say, in both years', async () => {
+it('all routes show the quantity and cost of a product in the selected year', async () => {
   const { data } = await server.api<Replenishment>('POST', 'tenant/replenishment/generate')
   assert.equal(data.plans.find(({ product_id }) => product_id === FLOUR)?.current_stock, LATER.held)
   const now = await sayingSo(later, LATER, EARLIER)
   const then = await sayingSo(earlier, EARLIER, LATER)
   for (const path of ['products/:id FLOUR', 'products/:id/ledger FLOUR', 'dashboard', 'replenishment/plans'])
     assert.ok(now.includes(path), path)
-  assert.ok(now.length > 30, `Only ${now.length} say anything.`)
+  assert.ok(now.length > 30, `Only ${now.length} paths show the product.`)
   assert.deepEqual([...new Set(now).symmetricDifference(new Set(then))], [])
 })

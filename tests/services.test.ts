@@ -1,4 +1,7 @@
-/** Whatever the API tells of goods, it never says that a service is short. New lists are tried as soon as there are any. */
+/**
+ * Services have no stock, so no list may report a shortage of them. All lists are tried, so new ones are
+ * covered too.
+ */
 import assert from 'node:assert/strict'
 import { it } from 'node:test'
 import { api } from '../src/api.ts'
@@ -11,7 +14,7 @@ import { bill, FLOUR, order, SALT, STORE } from './workshop.ts'
 const BAKING = 'prd_baking'
 const PREFIX = '/api/tenant/'
 
-/** How anything is called that there is not enough of. */
+/** Codes and words for a shortage. */
 const SHORT = /OUT_OF_STOCK|LOW_STOCK|SHORTAGE|نفد|منخفض|انخفاض|عجز/
 
 insertRow('products', {
@@ -37,7 +40,7 @@ const asked = rows
   .flatMap(({ paths }) => paths)
   .flatMap((path) => (path.includes(':') ? ids.map((id) => path.replace(/:\w+/g, id)) : path))
 
-/** The records of an answer, whichever stand in others, that name a product and say that it is short. */
+/** The records in a response, at any depth, that name a product and report a shortage. */
 function shortOf(product: string, answer: unknown): object[] {
   if (typeof answer !== 'object' || answer === null) return []
   const own = Object.values(answer).filter((value) => typeof value === 'string')
@@ -45,7 +48,7 @@ function shortOf(product: string, answer: unknown): object[] {
   return [...(isMeant ? [answer] : []), ...Object.values(answer).flatMap((value) => shortOf(product, value))]
 }
 
-it('no list calls a service short', async () => {
+it('no list reports a shortage of a service', async () => {
   const server = await startServer()
   await server.api('POST', 'tenant/replenishment/generate')
   const found = new Map<string, string[]>()
@@ -54,7 +57,7 @@ it('no list calls a service short', async () => {
     for (const product of [BAKING, 'خَبز', SALT])
       if (shortOf(product, data).length > 0) found.set(product, [...(found.get(product) ?? []), path])
   }
-  assert.ok((found.get(SALT)?.length ?? 0) > 2, 'Goods are called short, as they are.')
+  assert.ok((found.get(SALT)?.length ?? 0) > 2, 'Shortages of goods must be reported.')
   found.delete(SALT)
   assert.deepEqual([...found], [])
 })

@@ -1,4 +1,4 @@
-/** A workshop that also trades, all that it does, and what its goods are worth by then. */
+/** Random business of a workshop that also trades, with checks of its stock value. */
 import assert from 'node:assert/strict'
 import { round } from '../core/numbers.ts'
 import { settings } from '../src/company/settings.ts'
@@ -40,19 +40,19 @@ import { BAG, BREAD, bill, FLOUR, order, SALT, SHOP, STORE } from './workshop.ts
 const TURN_EVERY = 8
 const ctx = ctxOf()
 ctx.clientLocalDate = '2027-01-20'
-// Goods may leave before they have come.
+// Sales may exceed the stock.
 settings.write(COMPANY, 'allow_negative_stock', 'true', 'inventory')
 const GOODS = [FLOUR, BAG, SALT, BREAD]
 const PLACES = [STORE, SHOP]
-/** Bought and sold beside them; now and then somebody calls it goods, or salt a service. */
+/** A service. Random acts also turn it into goods, and the salt into a service. */
 const GRINDING = 'prd_grinding'
 insertRow('products', { id: GRINDING, company_id: COMPANY, name: GRINDING, item_type: 'SERVICE' })
 
-/** The second one is set up late. */
+/** The ids of the fiscal years. `setUpNextYear` adds the second one. */
 const YEARS = ['fy_2026']
 const splitYear = (id: string) => {
   generateFiscalYearPeriods(ctx, id)
-  // A closed month has been reported with what its goods were worth.
+  // Costs in a closed month must stay as they were reported.
   db.run("UPDATE accounting_periods SET status = 'CLOSED' WHERE period_number = 2")
 }
 splitYear('fy_2026')
@@ -61,7 +61,7 @@ for (const { parties } of Object.values(SIDES))
   insertRow(parties, { id: parties, company_id: COMPANY, code: parties, name: parties })
 const recipe = bill()
 
-/** The year that the company works in. Documents of the one before still come late, and those of the next one early. */
+/** The year that the company works in. Some documents have dates in the year before or after it. */
 let year = 2026
 const dayIn = (of: number): string => `${of}-0${1 + random(9)}-${10 + random(19)}`
 const anyDay = (): string => dayIn(random(6) === 0 ? 4053 - year : year)
@@ -79,7 +79,7 @@ function trade(side: TradeSide): Record<string, unknown> {
     side.name === 'purchases' ? { freight_amount: pick([0, 7.77]), discount_amount: pick([0, 3.33]) } : {}
   return {
     [side.partyId]: side.parties,
-    // Whatever is sold belongs to the year that the company works in.
+    // Sales only take place in the year that the company works in.
     invoice_date: side.name === 'sales' ? dayIn(year) : anyDay(),
     warehouse_id: pick(PLACES),
     items,
@@ -116,7 +116,7 @@ function writeDocument(docType: string): void {
   postDocument(ctx, createDocument(ctx, { docType, documentDate: anyDay(), ...places, items }).id)
 }
 
-/** Any row of a table that meets a condition. */
+/** The id of a random row that meets a condition. */
 function any(table: string, condition: string): string {
   const found = db.all<{ id: string }>(`SELECT id FROM ${table} WHERE ${condition} ORDER BY rowid`)
   if (found.length === 0) throw new Refusal(`There is none in ${table}.`)
@@ -173,7 +173,7 @@ export const ACTS: Readonly<Record<string, () => unknown>> = {
   'another type': () =>
     updateProduct(ctx, pick([SALT, GRINDING]), { item_type: pick(['SERVICE', 'RAW_MATERIAL']) }),
   'look at the products': () => getProducts(COMPANY),
-  // January goes back to December, and on again.
+  // Switches back to the earlier year, and forward again.
   'another year'() {
     if (YEARS.length < 2) throw new Refusal('There is no other.')
     year = 4053 - year
@@ -181,7 +181,7 @@ export const ACTS: Readonly<Record<string, () => unknown>> = {
   },
 }
 
-/** What the goods of each warehouse are worth in a year, and what its account says. */
+/** The value of the goods in each warehouse in a year, and the balance of its account. */
 function worth(id: string): { year: string; place: string; shelf: number; account: number }[] {
   const ofYear = fiscalYears(COMPANY).find((one) => one.id === id)
   const products = db.all<{ id: string; cost_price: number }>('SELECT id, cost_price FROM products')
@@ -199,7 +199,7 @@ function worth(id: string): { year: string; place: string; shelf: number; accoun
     })
 }
 
-/** All that turning to another year must leave alone. */
+/** All figures that must stay the same when the company switches to another year. */
 async function figures(): Promise<unknown> {
   const ofYears = YEARS.map(async (fiscalYearId) => {
     const year = fiscalYears(COMPANY).find(({ id }) => id === fiscalYearId)
@@ -222,7 +222,10 @@ async function turnThereAndBack(after: string): Promise<void> {
   }
 }
 
-/** Does many of these acts. After each, shelves and accounts differ by no more than they did before, in both years. */
+/**
+ * Performs random acts and counts them by name. After each, the difference between stock value and accounts
+ * must be as small as before, in all years.
+ */
 export async function work(steps: number): Promise<ReadonlyMap<string, number>> {
   const done = new Map<string, number>()
   const gaps = () => YEARS.flatMap(worth).map(({ shelf, account }) => shelf - account)
@@ -241,7 +244,10 @@ export async function work(steps: number): Promise<ReadonlyMap<string, number>> 
   return done
 }
 
-/** Has January written as earlier versions did it: into the year before, since its own was missing. */
+/**
+ * Posts documents of the next year as earlier versions did: in the current one, because their own was
+ * missing.
+ */
 export function writeJanuaryEarly(steps: number): void {
   year = 2027
   for (let step = 0; step < steps; step++) beforeItsYear(2026, () => actAtRandom(ACTS))
@@ -264,7 +270,7 @@ export function workInEarlierYear(): void {
   if (year !== 2026) ACTS['another year']?.()
 }
 
-/** From now on no other purchases are voided than those that meet a condition. */
+/** From now on, random acts void only those purchases that meet a condition. */
 export function voidOnly(purchases: string): void {
   voidable = `${posted} AND (${purchases})`
 }

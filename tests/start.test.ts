@@ -1,4 +1,4 @@
-/** What the server does before it can open the books, or where it cannot. */
+/** The start of the server when it cannot open the books, or must not open them yet. */
 import assert from 'node:assert/strict'
 import { cpSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
@@ -13,7 +13,7 @@ import { until } from './until.ts'
 
 const { home } = appPaths()
 
-/** The home of a server that was set up for the books in a folder. */
+/** Creates a home folder whose configuration names the folder with the books. */
 function homeFor(dataPath: string): string {
   const place = join(dataPath, 'home')
   mkdirSync(join(place, 'data'), { recursive: true })
@@ -32,7 +32,7 @@ async function pageOf(env: Record<string, string>): Promise<string> {
   return text
 }
 
-it('whoever misses his books reads where they should be, and how a backup brings them back', async () => {
+it('shows where missing or damaged books should be, and how to restore a backup', async () => {
   const folder = join(home, 'books')
   const env = { QORVELIUM_HOME: homeFor(folder) }
   const missing = await pageOf(env)
@@ -50,7 +50,7 @@ it('whoever misses his books reads where they should be, and how a backup brings
   }
 })
 
-it('an update leaves books alone that another program has open, and brings them up to date afterwards', async () => {
+it('does not migrate books that another program has open, and migrates them at the next start', async () => {
   const folder = join(home, 'open')
   mkdirSync(folder)
   const file = join(folder, 'qorvelium.db')
@@ -69,7 +69,7 @@ it('an update leaves books alone that another program has open, and brings them 
 })
 
 it(
-  'a second start disturbs nothing, and opens the page of the first where it should open one',
+  'a second start leaves the running server alone, and opens its page if it should open a browser',
   notOnWindows,
   async () => {
     const { url } = await startServer()
@@ -78,7 +78,8 @@ it(
     mkdirSync(underWay)
     await assert.rejects(startServer({ PORT: port, HOST: '' }), /ended with 1:.*already occupied/s)
 
-    const [commands, opened] = [join(home, 'bin'), join(home, 'opened')]
+    const commands = join(home, 'bin')
+    const opened = join(home, 'opened')
     mkdirSync(commands)
     writeFileSync(join(commands, 'xdg-open'), `#!/bin/sh\necho "$1" > "${opened}"\n`, { mode: 0o755 })
     const env = { PORT: port, HOST: '', OPEN_BROWSER: '1', PATH: commands + delimiter + process.env.PATH }

@@ -1,10 +1,13 @@
-/** Sends the API what no page would send. Whatever it answers must be readable, and tell nothing of another company. */
+/**
+ * Sends requests to the API, and asserts that each response is readable and reveals nothing of another
+ * company.
+ */
 import assert from 'node:assert/strict'
 import { db } from '../src/db/connections.ts'
 import { OTHER_COMPANY, startServer } from './harness.ts'
 import { companyTables, readWhenWritten } from './strangers.ts'
 
-/** Field names that many services read, so that bad values get past the first test for emptiness. */
+/** Fields that many services read, so that bad values get past checks for missing ones. */
 const FIELDS = 'id name code date amount quantity status items lines password email reason'.split(' ')
 export const filled = (value: unknown) =>
   JSON.stringify(Object.fromEntries(FIELDS.map((field) => [field, value])))
@@ -13,10 +16,10 @@ export const NO_DAY = JSON.stringify(
   Object.fromEntries([...FIELDS, 'start_date', 'end_date'].map((field) => [field, '2026-02-30'])),
 )
 
-/** Half a number would be stored as another one. */
+/** If a service parsed only a part of this text, it would store another number. */
 export const NO_NUMBER = JSON.stringify({ amount: '7193,5', lines: [{ quantity: '7193,5' }] })
 
-/** What is left of the two where a service has read them all the same. */
+/** What a service would have stored if it had accepted the invalid date or number. */
 const WRONGLY_READ = /"\w*date":"2026-02-30"|:(7193|7193\.5|71935)[,}]/
 
 const DATABASE_WORDING =
@@ -27,11 +30,11 @@ export const server = await startServer({ NODE_OPTIONS: '--import ./tests/longes
 
 export interface SignedIn {
   token: string
-  /** Whether the other company is his business too. */
+  /** Whether the caller may also see the other company. */
   seesAll?: true
 }
 
-/** All that companies have, but for what is noted of requests, or by the bell meanwhile. */
+/** All rows of companies, except for logs, sessions and notifications, which any request may add. */
 const storedRows = readWhenWritten(() => {
   const tables = companyTables.filter((table) => !/audit|session|notification/.test(table))
   return JSON.stringify(tables.map((table) => db.all(`SELECT * FROM "${table}"`)))
@@ -42,14 +45,16 @@ const agent = new Agent({ keepAlive: true })
 
 interface Reply {
   status: number
-  /** None where the answer is no JSON: a file, or a stream that never ends. */
+  /** Missing if the response is not JSON, but a file or an endless stream. */
   text?: string
 }
 
-/** The bytes of bodies that are sent to one route after the other. */
+/** Encoded bodies, because the same ones are sent to many routes. */
 const bytesOf = new Map<string, Buffer>()
 
-/** There are tens of thousands of requests, of which `fetch` would take three times as long. */
+/**
+ * Uses the HTTP client of Node, because `fetch` takes three times as long for tens of thousands of requests.
+ */
 function ask({ token }: SignedIn, method: string, path: string, body = ''): Promise<Reply> {
   const bytes = bytesOf.get(body) ?? Buffer.from(body)
   bytesOf.set(body, bytes)
@@ -81,18 +86,18 @@ export async function send(caller: SignedIn, method: string, path: string, body?
   const isWrong = body === NO_DAY || body === NO_NUMBER
   const before = isWrong && storedRows()
   const { status, text } = await ask(caller, method, path, body)
-  // A backup that fails is told of in words of its own, which a defect does not have.
+  // A failed backup answers with status 500 and a message for users, which a defect does not have.
   const mayFail = path.startsWith('/api/storage/backup')
   assert.ok(status < 500 || mayFail, `${what} answers ${status}`)
   if (text === undefined) return
   for (const fact of caller.seesAll ? [] : STRANGE_FACTS)
-    assert.ok(!text.includes(fact), `${what} tells of another company`)
+    assert.ok(!text.includes(fact), `${what} reveals the other company`)
   const { success, error, message = error, code } = JSON.parse(text)
   assert.equal(typeof success, 'boolean', what)
   assert.notEqual(code, 'INTERNAL_ERROR', what)
-  // It may leave out what it does not know, but refuses what it reads, and then before it writes.
+  // A service may ignore a field. If it reads the invalid value, it must refuse it before writing anything.
   if (isWrong && success) assert.doesNotMatch(storedRows(), WRONGLY_READ, what)
-  if (isWrong && !success) assert.ok(storedRows() === before, `${what} has written something and is refused`)
+  if (isWrong && !success) assert.ok(storedRows() === before, `${what} was refused but has written something`)
   if (success) return
   assert.equal(typeof message, 'string', what)
   assert.doesNotMatch(message, DATABASE_WORDING, what)

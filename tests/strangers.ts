@@ -1,4 +1,6 @@
-/** What belongs to the company that the caller of a test is not of, and how to see that it has been left alone. */
+/**
+ * Test data of the caller's company and of another one, and checks that requests don't cross between them.
+ */
 import { db } from '../src/db/connections.ts'
 import { insertIfMissing } from '../src/db/schema.ts'
 import { ADMIN, COMPANY, OTHER_COMPANY } from './company.ts'
@@ -7,7 +9,7 @@ interface Reference {
   child: string
   column: string
   parent: string
-  /** The rows of the parent own those of the child, as an invoice owns its lines. */
+  /** 1 if deleting the parent deletes the child, as an invoice owns its lines. */
   owns: number
 }
 
@@ -20,7 +22,7 @@ const tables = db
   .all<{ name: string }>("SELECT name FROM sqlite_schema WHERE type = 'table' ORDER BY name")
   .map(({ name }) => name)
 
-/** Read once: every route looks at all tables. */
+/** Cached, because tests look at all tables for each route. */
 const columns = new Map(
   tables.map((table) => [
     table,
@@ -33,10 +35,9 @@ const columns = new Map(
 const columnsOf = (table: string) => columns.get(table) ?? []
 const hasColumn = (table: string, column: string) => columnsOf(table).some(({ name }) => name === column)
 
-/** The tables whose rows belong to companies. */
 export const companyTables = tables.filter((table) => hasColumn(table, 'company_id'))
 
-/** The columns by which rows name those of companies. */
+/** The foreign keys that refer to rows of companies. */
 const references = tables.flatMap((child) =>
   db
     .all<Reference>(
@@ -48,14 +49,14 @@ const references = tables.flatMap((child) =>
     .map((reference) => ({ ...reference, child })),
 )
 
-/** Lines have no company of their own: it is that of the document which owns them. */
+/** Lines have no company of their own: they belong to that of the document which owns them. */
 const ownerOf = (table: string) => references.find(({ child, owns }) => child === table && owns)
 
 function rowsOf(table: string, companyId = OTHER_COMPANY): { id?: string }[] {
   return db.all(`SELECT * FROM "${table}" WHERE company_id = ? ORDER BY rowid`, companyId)
 }
 
-/** Reads again only when anybody has written since. */
+/** Caches a result until any process writes to the database. */
 export function readWhenWritten<T>(read: () => T): () => T {
   let known: { version: string; value: T } | undefined
   return () => {
@@ -75,7 +76,10 @@ interface Empty {
   companyId: string
 }
 
-/** Where one of the companies has no row. Tests ask it before each request, so it is one question. */
+/**
+ * Finds the tables in which one of the companies has no row. A single query, because tests run it before each
+ * request.
+ */
 const EMPTY = tables
   .filter((table) => hasColumn(table, 'id') && (companyTables.includes(table) || ownerOf(table)))
   .flatMap((table) =>
@@ -89,12 +93,12 @@ const EMPTY = tables
   .join(' UNION ALL ')
 
 /**
- * Gives both companies a row in each table where they have none, so that every route has something to find, and
- * something to leave alone. A table that refuses such a row has to be told of here.
+ * Adds a row of each company to every table in which it has none, so that each route finds a record, and
+ * could also reach the wrong one. If a table rejects such a row, add a case to `fillTable`.
  */
 export function fillTables(): void {
   db.transaction(() => {
-    // A row may then name another one that comes after it.
+    // Rows may refer to others that are inserted after them.
     db.exec('PRAGMA defer_foreign_keys = ON')
     for (const { name, companyId } of db.all<Empty>(EMPTY)) fillTable(name, companyId)
   })
@@ -120,14 +124,15 @@ function fillTable(table: string, companyId: string): void {
 
 fillTables()
 
-/** One row of each table. */
+/** The id of one row of the other company in each table. */
 export const strangeIds = companyTables.flatMap((table) => firstOf(table)?.id ?? [])
 
 const camelCase = (column: string) => column.replace(/_(\w)/g, (_, letter: string) => letter.toUpperCase())
 
 /**
- * For each table that rows can name: all columns in which a body could do so, in both spellings. One of that table
- * is the other company's, the rest are the caller's own, so that nothing else stands in its way.
+ * For each table that others refer to: a body with all foreign keys, in both spellings. Those to this table
+ * name a row of the other company. All others name rows of the caller's company, so that nothing else is
+ * refused.
  */
 export const strangeReferences = [...new Set(references.map(({ parent }) => parent))].map((strange) =>
   Object.fromEntries(
@@ -138,13 +143,16 @@ export const strangeReferences = [...new Set(references.map(({ parent }) => pare
   ),
 )
 
-/** All rows, by table. That a company has been deleted is forgotten as soon as the back office finds it there. */
+/**
+ * All rows of the other company, by table. Its tombstones are left out, because the back office deletes them
+ * once it finds that the company exists.
+ */
 export const strangeRows = readWhenWritten((): Record<string, string> => {
   const lasting = companyTables.filter((table) => !table.endsWith('_tombstones'))
   return Object.fromEntries(lasting.map((table) => [table, JSON.stringify(rowsOf(table))]))
 })
 
-/** The tables with a row that names something, and those rows. */
+/** All rows that contain a text, by table. */
 export function rowsNaming(name: string): Record<string, unknown[]> {
   const found = tables.map((table) => {
     const rows = db.all(`SELECT * FROM "${table}"`).filter((row) => JSON.stringify(row).includes(name))
@@ -153,7 +161,7 @@ export function rowsNaming(name: string): Record<string, unknown[]> {
   return Object.fromEntries(found.filter(([, rows]) => rows.length > 0))
 }
 
-/** Where a row of the caller's company has come to name one of the other. */
+/** The columns in which a row of the caller's company refers to one of the other company. */
 export const crossings = readWhenWritten((): string[] =>
   references
     .filter(({ child, column, parent }) => {
@@ -172,11 +180,15 @@ export const crossings = readWhenWritten((): string[] =>
     .map(({ child, column }) => `${child}.${column}`),
 )
 
-/** The path of a row as a request has it: with the first of several words, and with an id for each variable. */
+/**
+ * The path of a request for a route, with the first alternative in brackets and with `id` for each parameter.
+ */
 export const pathWith = (path: string, id: string): string =>
   path.replace(/\(([^|)]+)[^)]*\)/g, '$1').replace(/:\w+/g, id)
 
-/** The same with something that `journal-entries/:id` can mean in the caller's company, so that bodies are read. */
+/**
+ * Like `pathWith`, but with an existing record of the caller's company, so that the service reads the body.
+ */
 export function ownPath(path: string): string {
   const table = path.split('/')[0]?.replaceAll('-', '_') ?? ''
   if (table === 'companies') return pathWith(path, COMPANY)

@@ -1,4 +1,7 @@
-/** A large company that has its past: what its services have written on one day is repeated over three fiscal years. */
+/**
+ * A large company with three fiscal years, for benchmarks. Services write the documents of one day, which are
+ * then copied to earlier days.
+ */
 import { recomputeAccountDays } from '../src/db/accountDays.ts'
 import { db } from '../src/db/connections.ts'
 import { insertRow } from '../src/db/rows.ts'
@@ -24,17 +27,20 @@ export const PRODUCTS = 5000
 const CUSTOMERS = 5000
 const SUPPLIERS = 500
 const SALES = 300
-/** How many days before it were like this one. */
+/** The number of earlier days to which the model day is copied. */
 const DAYS = 360
 const MODEL_DAY = '2026-03-14'
 
 const ctx = ctxOf()
 const company_id = `'${COMPANY}'`
 
-/** The shops of the company. In the last one, nearly half of what a year has left is not brought into the next. */
+/**
+ * The warehouses of the company. In the last one, nearly half of a year's stock is not taken over into the
+ * next year.
+ */
 export const shops: string[] = []
 
-/** Makes the masters of the company, what it has in its first year, and a day's work. */
+/** Creates the first fiscal year, the master data and the opening stock. */
 export function beginCompany(): void {
   openYear(2026, { is_active: 1 })
   seedDefaultAccounts(COMPANY)
@@ -55,7 +61,7 @@ export function beginCompany(): void {
   keepStock()
 }
 
-/** Its one period is called like the year. */
+/** Adds a fiscal year with a single period, which has the same id. */
 function openYear(year: number, more = {}): void {
   const fiscal_year_id = addYear(year, more)
   const [start_date, end_date] = [`${year}-01-01`, `${year}-12-31`]
@@ -69,7 +75,7 @@ function openYear(year: number, more = {}): void {
   })
 }
 
-/** Each has an account of his own. */
+/** Adds customers or suppliers, each with an account. */
 function addParties(table: 'customers' | 'suppliers', rows: number, parentCode: string): void {
   const parent = getAccountByCode(COMPANY, parentCode)
   const account_id = `'acc_${table}_' || i`
@@ -116,14 +122,14 @@ function fillShops(year: number): void {
 }
 
 /**
- * One customer, one supplier and some products have more to do with the company than all others. That customer has bought
- * everything on account.
+ * One customer, one supplier and some products occur far more often than all others. That customer never
+ * pays.
  */
 const customer = (i: number) => `customers_${i % 10 ? 1 + ((i * 31) % CUSTOMERS) : 1}`
 const supplier = (i: number) => `suppliers_${i % 3 ? 1 + ((i * 31) % SUPPLIERS) : 1}`
 const product = (i: number) => `prd_${1 + (i % 5 ? (i * 37) % PRODUCTS : i % 50)}`
 
-/** So many different products, for the lines of a document. */
+/** Document lines for `count` different products. */
 export const goods = <Line>(count: number, from: number, line: Line): ({ product_id: string } & Line)[] =>
   Array.from({ length: count }, (_, i) => ({ product_id: product(from * count + i), ...line }))
 
@@ -167,21 +173,20 @@ export const bill = (finishedProductId: string): string =>
     items: ['prd_100', 'prd_200', 'prd_300'].map((rawMaterialId) => ({ rawMaterialId, quantity: 2 })),
   }).id
 
-/** A released order whose materials have not been issued yet. */
+/** Creates and releases an order, without issuing its materials. */
 export function startedOrder(bomId: string, date: string): string {
-  const [sourceWarehouseId, destinationWarehouseId] = [shops[0], shops[0]]
   const { id } = createProductionOrder(ctx, {
     bomId,
     quantity: 2,
     startDate: date,
-    sourceWarehouseId,
-    destinationWarehouseId,
+    sourceWarehouseId: shops[0],
+    destinationWarehouseId: shops[0],
   })
   releaseProductionOrder(ctx, id)
   return id
 }
 
-/** What a day's work is written into; all else is masters, or reckoned from it. */
+/** The tables that a day's documents are written to, apart from master data and stored balances. */
 const WRITTEN = [
   'sales_invoices',
   'sales_invoice_lines',
@@ -201,7 +206,7 @@ const WRITTEN = [
   'audit_logs',
 ]
 
-/** Lets the company look back on two full years and on this one until today. */
+/** Adds two full past years, and the current one until today. */
 export function addPast(): void {
   for (const year of [2024, 2025]) {
     openYear(year)
@@ -209,7 +214,8 @@ export function addPast(): void {
   }
   const before = WRITTEN.map((table) => [table, lastRow(table)] as const)
   workADay()
-  // Else the engine would look for what each row refers to, and write again and again what its memory does not hold.
+  // Without this, SQLite would check every reference and repeatedly write pages that don't fit into its
+  // cache.
   db.exec('PRAGMA foreign_keys = OFF; PRAGMA cache_size = -2000000')
   db.transaction(() => {
     db.run(
@@ -239,7 +245,7 @@ function repeat(table: string, since: number): void {
 const OF_DOCUMENTS =
   /^(id|reference_id|entity_id|in_place_of|out_since|undoes|(.*_)?(invoice|entry|line|return|document|voucher|order)_id)$/
 
-/** What a column says on one of the past days. */
+/** The SQL expression for the value of a column on a past day. */
 function onPastDay(name: string): string {
   if (OF_DOCUMENTS.test(name)) return `past.i || '_' || ${name}`
   if (/^(fiscal_year|period)_id$/.test(name))

@@ -1,4 +1,4 @@
-/** Two people have the same record open. The second to save must not undo what the first has saved. */
+/** Two users have the same record open. The second to save must not overwrite what the first has saved. */
 import assert from 'node:assert/strict'
 import { before, describe, it } from 'node:test'
 import { insertRow } from '../src/db/rows.ts'
@@ -39,7 +39,10 @@ async function ask<T = Values>(method: string, path: string, body?: object, user
   return answer.data
 }
 
-/** Saves what the first has done, and sees that the second is then refused, told by whom, and writes nothing. */
+/**
+ * Saves the first user's change. Asserts that the second one is refused with the first user's name and
+ * changes nothing.
+ */
 async function assertToldOf(record: string, first: object, second: object, act = ''): Promise<void> {
   const method = act ? 'POST' : 'PUT'
   await ask(method, record + act, first, MONA)
@@ -50,7 +53,7 @@ async function assertToldOf(record: string, first: object, second: object, act =
   assert.deepEqual(await ask('GET', record), saved)
 }
 
-/** What there is at first, what Mona changes of it, and what the other does. */
+/** For each kind of record: its initial values, Mona's change and the other user's change. */
 const MASTER_DATA: Record<string, [made: Values, hers: Values, his: Values]> = {
   employees: [
     { first_name: 'كريم', last_name: 'سعد', basic_salary: 5000 },
@@ -81,9 +84,9 @@ const MASTER_DATA: Record<string, [made: Values, hers: Values, his: Values]> = {
   ],
 }
 
-describe('of two who change one record', () => {
+describe('changes of one record by two users', () => {
   for (const [table, [made, hers, his]] of Object.entries(MASTER_DATA))
-    it(`both keep their work on different fields of ${table}, and the later is told of the same`, async () => {
+    it(`are both kept for different fields of ${table}, and refused for the same field`, async () => {
       const { id } = await ask('POST', table, made)
       const path = `${table}/${id}`
       const read = await ask('GET', path)
@@ -100,16 +103,16 @@ describe('of two who change one record', () => {
       const refused = await server.api('PUT', `tenant/${path}`, to({ [other]: made[other] ?? 'x', ...his }))
       assert.deepEqual([refused.status, refused.code], [409, 'RECORD_CHANGED'], refused.message)
       assert.deepEqual(await ask('GET', path), now)
-      // Whoever says nothing of what he has read is not held up.
+      // Requests without `asRead` are not checked.
       await ask('PUT', path, hers)
     })
 
-  it('the later is told of an accounting period', async () => {
+  it('are refused for an accounting period', async () => {
     const renamed = (name: string) => changesTo({ name: 'مارس' }, {}, { name })
     await assertToldOf('accounting-periods/p3', renamed('الشهر الثالث'), renamed('آذار'))
   })
 
-  it('the later is told of a draft entry', async () => {
+  it('are refused for a draft entry', async () => {
     const accounts = await ask<{ id: string; code: string }[]>('GET', 'accounts')
     const [debit, credit] = ['121000', '211000'].map((code) => accounts.find((one) => one.code === code)?.id)
     const entryOf = (amount: number) => ({
@@ -126,7 +129,7 @@ describe('of two who change one record', () => {
     await assertToldOf(`journal-entries/${entry.id}`, { ...entryOf(6), asRead }, { ...entryOf(7), asRead })
   })
 
-  it('the later is told of a posted invoice, and not of what its customer does besides', async () => {
+  it('are refused for a posted invoice, but not because of payments or changes of its customer', async () => {
     const customer = await ask('POST', 'customers', { name: 'النور' })
     const invoiceOf = (quantity: number) => ({
       customer_id: customer.id,
@@ -152,7 +155,7 @@ describe('of two who change one record', () => {
     await assertToldOf(path, corrected(4), corrected(5))
   })
 
-  it('the later is told that his draft is posted, which would not keep what he has taken for it', async () => {
+  it('are refused for a draft invoice that was posted meanwhile', async () => {
     const draft = await ask<InvoiceAnswer>('POST', 'purchase-invoices', {
       warehouse_id: STORE,
       invoice_date: '2026-03-02',
@@ -164,7 +167,7 @@ describe('of two who change one record', () => {
     assert.equal((await server.api('PUT', `tenant/${path}`, paid)).code, 'RECORD_CHANGED')
   })
 
-  it('the later hears the name of whoever else has changed the record since he had opened it', async () => {
+  it('are refused with the name of the other user, if that one changed the record after it was opened', async () => {
     const { id } = await ask('POST', 'customers', { name: 'الفجر' }, MONA)
     const refusal = async (headers: Record<string, string>, userId = ADMIN) => {
       const response = await fetch(`${server.url}/api/tenant/customers/${id}`, {
@@ -185,7 +188,7 @@ describe('of two who change one record', () => {
       assert.match(unnamed, /^لم يُحفظ شيء، لأن السجل تغيّر بعد أن فتحته \([^)]+\)\. /)
   })
 
-  it('the later is told of the components of a bill, and not of its notes', async () => {
+  it('are refused for the components of a bill of materials, but not because of its notes', async () => {
     const path = `boms/${bill()}`
     const read = await ask('GET', path)
     const items = (read.items as Values[]).map(({ raw_material_id, quantity }) => ({
@@ -198,7 +201,7 @@ describe('of two who change one record', () => {
     await assertToldOf(path, changed(6), changed(7))
   })
 
-  it('materials that both mean to issue leave the store once, also when an answer is lost, and bread arrives once', async () => {
+  it('issue the same materials and receive the same goods only once, even if a response is lost', async () => {
     const path = `production-orders/${order(bill({ items: [{ rawMaterialId: FLOUR, quantity: 5 }] }), 10).id}`
     for (const step of ['release', 'start']) await ask('POST', `${path}/${step}`, {})
     const { materialIssues, has_issued_materials } = await ask<ProductionOrderDetails>('GET', path)
@@ -208,7 +211,7 @@ describe('of two who change one record', () => {
       date: '2026-03-02',
       asRead: { materialIssues: read },
     })
-    // What there is in the store is no part of the order.
+    // The stock in the warehouse is not part of the order.
     stockUp(FLOUR, 1)
     const send = async () => {
       const response = await fetch(`${server.url}/api/tenant/${path}/issue-materials`, {

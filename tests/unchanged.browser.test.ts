@@ -1,6 +1,6 @@
 /**
- * Opens every form for a stored record and saves it as it is: nothing changes in the database. Then somebody types a
- * remark, while none of the lists has arrived that the form chooses from: nothing but the remark changes.
+ * Opens every form for a stored record and saves it without changes: nothing may change in the database. Then
+ * adds a remark while the lists that the form chooses from fail to load: only the remark may change.
  */
 import assert from 'node:assert/strict'
 import { it } from 'node:test'
@@ -17,7 +17,7 @@ type Rows = ReadonlyMap<unknown, Row>
 const REMARK = 'بعد المراجعة'
 
 fillGrandCompany()
-// What records name has become something else since.
+// Records refer to products, accounts and departments that have changed since.
 for (const change of [
   "products SET item_type = 'PACKAGING' WHERE id IN (SELECT raw_material_id FROM bom_items)",
   "accounts SET is_active = 0 WHERE id IN (SELECT account_id FROM journal_lines JOIN journal_entries entry ON entry.id = entry_id WHERE entry.status = 'DRAFT')",
@@ -27,11 +27,11 @@ for (const change of [
 for (const { id } of db.all<{ id: string }>('SELECT id FROM boms')) syncBomCostToProduct(ctxOf(), id)
 
 const { url, api } = await startServer()
-// These are filled in when somebody asks for them first.
+// The first request for each of these creates rows.
 for (const path of ['leave-balances?year=2026', 'reports/income-statement'])
   await api('GET', `tenant/${path}`)
 
-/** All but the answers to forms, which are kept for pages that never get theirs. */
+/** All tables, except for stored responses to forms, which the server adds for each form. */
 const tables = db
   .all<{ name: string }>("SELECT name FROM sqlite_schema WHERE type = 'table' AND name <> 'form_answers'")
   .map(({ name }) => name)
@@ -39,7 +39,7 @@ const tables = db
 const rowsOf = (table: string): Rows =>
   new Map(db.all<Row>(`SELECT rowid AS place, * FROM "${table}"`).map((row) => [row.id ?? row.place, row]))
 
-/** SQLite counts what other programs write into the file. */
+/** Changes when another process writes to the database file. */
 const version = () => db.get<{ data_version: number }>('PRAGMA data_version')?.data_version
 
 let read = { version: version(), rows: tables.map(rowsOf) }
@@ -49,12 +49,12 @@ function allRows(): readonly Rows[] {
   return read.rows
 }
 
-/** What says of a record that somebody has changed it. */
+/** Columns that show that a user has changed the record. */
 const SIGNS = ['id', 'updated_at', 'is_manual_adjustment', 'is_chosen']
 
 /**
- * What has become of the rows of a table, except for a remark and the word that somebody has added it. Lines that are
- * written anew with it have to say the same.
+ * Describes the changes in a table, except for a remark and the columns that change with it. Lines that are
+ * written again must have the same values.
  */
 function changesIn(table: string, before: Rows, now: Rows, remark?: string): string[] {
   if (before === now || (remark && /audit/.test(table))) return []
@@ -74,18 +74,19 @@ function changesIn(table: string, before: Rows, now: Rows, remark?: string): str
 const isMeant = (name: string, value: unknown, remark?: string): boolean =>
   name === 'place' || (remark !== undefined && (SIGNS.includes(name) || String(value).includes(remark)))
 
-/** The cost of what is made here is reckoned anew with its bill, and may end in another digit. */
+/**
+ * The cost of a manufactured product is computed again when its bill is saved, and may have a rounding error.
+ */
 function isSame(a: unknown, b: unknown): boolean {
   if (typeof a === 'number' && typeof b === 'number') return Math.abs(a - b) <= 1e-9 * Math.abs(a)
   return a === b || (Buffer.isBuffer(a) && Buffer.isBuffer(b) && a.equals(b))
 }
 
 const faults: string[] = []
-/** The forms that have been found. */
 const stored = new Set<string>()
 let lastSave = Promise.resolve()
 
-/** Lets a form through to the server, one at a time. */
+/** Passes a form on to the server and checks the database before and after. Handles one form at a time. */
 function save(route: Route, form: string, remark?: string): Promise<void> {
   const work = async () => {
     const before = allRows()
@@ -100,7 +101,7 @@ function save(route: Route, form: string, remark?: string): Promise<void> {
   return lastSave
 }
 
-/** Sends a form. Says whether it is one for a stored record, which alone comes to the server. */
+/** Submits a form. Returns whether it belongs to a stored record: only such forms reach the server. */
 async function send(walker: Walker, form: string, submit: string, remark?: string): Promise<boolean> {
   let isStored = false
   const refuse = walker.onWrite
@@ -116,13 +117,16 @@ async function send(walker: Walker, form: string, submit: string, remark?: strin
 
 const SUBMIT = '.modal-footer [type=submit]'
 const FIELDS = '.modal-body :is(textarea, select, input:not([type=password], [type=hidden])):visible'
-/** Where somebody adds a remark: the notes, else the last text. */
+/** The fields for a remark: notes, or else the last text field. */
 const NOTES = '.modal-body :is(textarea, [name*=note], [name*=desc]):not(td *):visible'
 const TEXTS = '.modal-body input[type=text]:not(.num, .code, .picker-input, td *):visible'
 
 const LISTS = /\/api\/tenant\/[\w-]+(\?.*)?$/
 
-/** Some records are changed only with a manager's password, or for a reason. */
+/**
+ * Fills in the manager's password and the reason that some changes require. Returns the reason, if one was
+ * needed.
+ */
 async function giveReasons(page: Page): Promise<string | undefined> {
   let reason: string | undefined
   for (const field of await page
@@ -136,7 +140,9 @@ async function giveReasons(page: Page): Promise<string | undefined> {
   return reason
 }
 
-/** Saves what a dialog shows, if it is for a stored record. Says whether it is. */
+/**
+ * Saves the open form without changes, and then with a remark. Returns whether it belongs to a stored record.
+ */
 async function saveDialog(walker: Walker, form: string, open: () => Promise<void>): Promise<boolean> {
   const { page } = walker
   if ((await page.locator(SUBMIT).count()) === 0 || (await page.locator(FIELDS).count()) === 0) return false
@@ -152,7 +158,7 @@ async function saveDialog(walker: Walker, form: string, open: () => Promise<void
   await page.route(LISTS, (route) => route.fulfill({ status: 403, json: { success: false, message: 'لا.' } }))
   await open()
   await page.unroute(LISTS)
-  // Some say that they need their lists.
+  // Some forms don't open without their lists.
   if ((await page.locator(SUBMIT).count()) === 0) await open()
   const text = page.locator((await page.locator(NOTES).count()) > 0 ? NOTES : TEXTS).last()
   if ((await text.count()) > 0) {
@@ -163,7 +169,9 @@ async function saveDialog(walker: Walker, form: string, open: () => Promise<void
   return true
 }
 
-/** What leads to no stored record, and what has been tried with records that stand alike. */
+/**
+ * Controls that lead to no form of a stored record, and those already tried for records in the same state.
+ */
 const dull = new Set<string>()
 const dullInside = new Set<string>()
 const tried = new Set<string>()
@@ -187,7 +195,7 @@ async function saveForms(walker: Walker, tab: string): Promise<void> {
   }
 }
 
-/** The same for forms that are opened from a dialog which shows a record. */
+/** Saves forms that open from the details of a record. */
 async function saveFormsBehind(walker: Walker, shown: string, show: () => Promise<void>): Promise<boolean> {
   let isStored = false
   const seen = new Set<string>()
@@ -211,8 +219,8 @@ async function saveFormsBehind(walker: Walker, shown: string, show: () => Promis
   return isStored
 }
 
-it('who saves without a change has changed nothing', async () => {
+it('saving a form without changes leaves the database as it was', async () => {
   await walkTabs(url, saveForms)
-  assert.ok(stored.size > 15, `Only these were found: ${[...stored]}`)
+  assert.ok(stored.size > 15, `Too few forms found: ${[...stored]}`)
   assert.deepEqual(faults, [])
 })

@@ -2,14 +2,14 @@ import assert from 'node:assert/strict'
 import { globSync, readFileSync } from 'node:fs'
 import { it } from 'node:test'
 
-/** All that a statement asserts, which goes on for as long as its lines are indented further. */
+/** Matches an assertion, including the indented lines that belong to it. */
 const ASSERTION = /^( *)assert\.\w+\(.*(?:\n\1[ )\]}].*)*/gm
 
-/** What tells what a page shows at this moment. */
+/** Matches calls that read what a page shows at this moment. */
 const READING =
   /\.(?:innerText|allInnerTexts|textContent|allTextContents|inputValue|count|getAttribute|is(?:Visible|Hidden|Checked|Disabled|Enabled))\(/
 
-it('what pages show is compared by "becomes", since it is drawn later than the act that brings it', () => {
+it('tests compare what pages show by "becomes", because pages are redrawn some time after an action', () => {
   const early = globSync('{app,tests,web}/**/*.browser.test.ts').flatMap((file) => {
     const code = readFileSync(file, 'utf8')
     return [...code.matchAll(ASSERTION)]

@@ -2,21 +2,24 @@ import assert from 'node:assert/strict'
 import { setTimeout as pause } from 'node:timers/promises'
 import { isDeepStrictEqual } from 'node:util'
 
-/** What takes longer on a slow machine that is busy will never come. */
+/** Whatever takes longer has failed, even on a slow and busy machine. */
 export const LONGEST_MS = 60_000
 
-/** Waits for what tells nobody that it has happened. It gives up, since one test that waits for ever holds up all. */
+/**
+ * Waits for a condition that no event announces. Gives up after `LONGEST_MS`, so that one test cannot block
+ * all others.
+ */
 export async function until(isSo: () => boolean | Promise<boolean>): Promise<void> {
   const end = Date.now() + LONGEST_MS
   while (!(await isSo())) {
-    if (Date.now() > end) throw new Error(`After ${LONGEST_MS / 1000} s it is still not so: ${isSo}`)
+    if (Date.now() > end) throw new Error(`Still not true after ${LONGEST_MS / 1000} s: ${isSo}`)
     await pause(20)
   }
 }
 
 /**
- * Reads what a page shows until it is as expected, or a text matches: much is drawn later than the act that brings it. What
- * never comes fails as `assert.deepEqual` does.
+ * Reads what a page shows until it equals `expected` or matches it, because pages are redrawn some time after
+ * an action. Fails like an assertion after `LONGEST_MS`.
  */
 export async function becomes<T>(
   read: () => T | Promise<T>,
@@ -31,7 +34,7 @@ export async function becomes<T>(
     await pause(20)
     shown = await read()
   }
-  // Given no message at all, they say what differs.
+  // Without a message of their own, assertions describe the difference.
   const said = message ? [message] : []
   if (expected instanceof RegExp) assert.match(String(shown), expected, ...said)
   else assert.deepEqual(shown, expected, ...said)

@@ -1,4 +1,4 @@
-/** The same as in `shelves.test.ts` where a file of the first versions is updated. */
+/** Like `shelves.test.ts`, but with a database that was updated from one of the first versions. */
 import assert from 'node:assert/strict'
 import { it } from 'node:test'
 import { recomputeAccountDays } from '../src/db/accountDays.ts'
@@ -7,7 +7,10 @@ import { migrationEngine } from '../src/db/migrations/engine.ts'
 import { actAtRandom } from './random.ts'
 import { ACTS, setUpNextYear, voidOnly, work, workInEarlierYear, writeJanuaryEarly } from './shelves.ts'
 
-/** Makes the file what the first versions would have left: they booked no differences, and knew one cost for all years. */
+/**
+ * Restores the state that the first versions left: no entries for cost differences, and one cost of a product
+ * for all years.
+ */
 function forgetDifferences(): void {
   db.exec(`
     UPDATE accounts AS account SET balance = balance - (SELECT TOTAL(debit - credit) FROM journal_lines line
@@ -21,7 +24,7 @@ function forgetDifferences(): void {
   recomputeAccountDays(db)
 }
 
-it('after each act shelves and accounts say the same, while its company works in the earlier year', async () => {
+it('stock value and inventory accounts agree after each act, while the company works in the earlier year', async () => {
   const live = (steps: number) => Array.from({ length: steps }, () => actAtRandom(ACTS))
   live(250)
   writeJanuaryEarly(100)
@@ -33,7 +36,8 @@ it('after each act shelves and accounts say the same, while its company works in
   const before = books()
   migrationEngine.runMigrations(db.getDatabase())
   assert.deepEqual(books(), before)
-  // What discounts and services have left in the accounts goes with their purchases.
+  // Voiding an old purchase would also remove the differences that its discounts and services left in the
+  // accounts.
   const { last } = db.get<{ last: number }>('SELECT MAX(rowid) AS last FROM purchase_invoices') ?? {}
   const isOfGoods = `NOT EXISTS (SELECT 1 FROM purchase_invoice_lines WHERE invoice_id = purchase_invoices.id
     AND product_id NOT IN (SELECT product_id FROM stock_moves WHERE reference_id = invoice_id))`

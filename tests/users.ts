@@ -3,10 +3,13 @@ import { getUserSessionDetails, openSession } from '../src/access/sessions.ts'
 import { Ctx } from '../src/http/context.ts'
 import { ADMIN, TODAY } from './company.ts'
 
-/** Imported, it would bring along a client for web sockets, which takes a fifth of the time of most test files. */
+/**
+ * Not imported, because an import would also load a WebSocket client, which takes a fifth of the time of most
+ * test files.
+ */
 const { IncomingMessage, ServerResponse } = process.getBuiltinModule('node:http')
 
-/** What a service is called with: the request of a signed-in user. */
+/** The context of a request by a signed-in user, for calling services directly. */
 export function ctxOf(
   userId = ADMIN,
   body: Record<string, unknown> = {},
@@ -22,7 +25,7 @@ export function ctxOf(
   return ctx
 }
 
-/** Signs a user in and gives the session's token. */
+/** Signs a user in and returns the session's token. */
 export function signIn(userId: string): string {
   const details = getUserSessionDetails(userId)
   if (!details) throw new Error(`There is no user ${userId}.`)
@@ -31,7 +34,7 @@ export function signIn(userId: string): string {
 
 const tokens = new Map<string, string>()
 
-/** The token of a session that the tests of a file share. */
+/** The token of a session that all tests of a file share. */
 export function tokenOf(userId: string = ADMIN): string {
   const token = tokens.get(userId) ?? signIn(userId)
   tokens.set(userId, token)

@@ -3,7 +3,7 @@ import { Worker } from 'node:worker_threads'
 import { report } from './bench.ts'
 import { ADMIN, type TestServer, tokenOf } from './harness.ts'
 
-/** What screens ask for, by their paths below /api/tenant/. */
+/** The paths below /api/tenant/ that screens request. */
 const SCREENS = [
   'dashboard',
   'accounts',
@@ -32,10 +32,10 @@ const SCREENS = [
   'attendance?sort_field=employee_name&sort_order=ASC',
   'journal-entries?limit=99999999',
   'manufacturing-reports/filter-options',
-  // By their numbers in the catalogue.
+  // Manufacturing reports have numbers.
   ...Array.from({ length: 15 }, (_, i) => `manufacturing-reports/${i + 1}`),
 ]
-/** Of these, pages get the latest rows, and other programs all. */
+/** Long lists. Pages request the latest rows first, other clients all rows. */
 const LISTS = [
   'sales-invoices',
   'payments',
@@ -51,11 +51,11 @@ const ROUNDS = 3
 const LONGEST_WAIT_MS = 50
 const FIRST_ROWS_MS = 500
 
-/** What a page sends with a list, and a caller who knows nothing of parts. */
+/** The request headers of a page, which can handle lists in parts, and of any other client. */
 const AS_PAGE = { 'X-List-Version': 'none' }
 const AS_PROGRAM = {}
 
-/** Reads elsewhere, since whoever is busy with a long answer cannot say when another one has come. */
+/** Reads responses in a worker, because reading a long one would delay the measurements in this thread. */
 const READER = `
   const { parentPort, workerData } = require('node:worker_threads')
   parentPort.on('message', async ([path, headers]) => {
@@ -64,7 +64,7 @@ const READER = `
     parentPort.postMessage(answer.ok ? '' : answer.status + ' for ' + path)
   })`
 
-/** Says how long whoever opens a screen waits for what it shows first, and how long others wait meanwhile. */
+/** Reports how long a screen waits for its first rows, and how long other requests wait meanwhile. */
 export async function reportWaits(server: TestServer): Promise<void> {
   const headers = { Authorization: `Bearer ${tokenOf(ADMIN)}` }
   const reader = new Worker(READER, { eval: true, workerData: { url: `${server.url}/api/tenant/`, headers } })
@@ -77,7 +77,7 @@ export async function reportWaits(server: TestServer): Promise<void> {
     return performance.now() - begun
   }
 
-  /** The longest that a short question waits while an answer is made. */
+  /** The longest time that a short request takes while the server answers `path`. */
   async function waitBeside(path: string, headers: object): Promise<number> {
     let isOpen = false
     const opening = read(path, headers).finally(() => {

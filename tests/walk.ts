@@ -1,4 +1,7 @@
-/** Goes through the running pages and finds by itself what they show: screens, their tabs, and what can be pressed there. */
+/**
+ * Goes through the running application and finds its screens, tabs and controls by itself, so that tests
+ * cover new ones too.
+ */
 import type { Locator, Page, Route } from 'playwright-core'
 import { ADMIN, openPage, PASSWORD, TODAY } from './harness.ts'
 import { LONGEST_MS } from './until.ts'
@@ -7,18 +10,18 @@ declare const erpModules: Record<string, unknown>
 declare function closeModal(force: boolean): boolean
 declare function settled(): Promise<void>
 
-/** So many pages share the work, since each of them waits at times. To start another one costs more than it saves. */
+/** The number of pages that share the work. Starting more of them takes longer than it saves. */
 const PAGES = 2
 
-/** Something to press. */
+/** An element that acts on a click. */
 export interface Control {
-  /** What it does, and whether with a record, whichever that is. */
+  /** What it calls, and whether with a record. Controls of the same kind in different rows are alike. */
   kind: string
-  /** How its record stands: that shows in all that its row offers. */
+  /** The kinds of all controls in its row, which depend on the state of the record. */
   state: string
-  /** Where it is, as long as nothing is drawn anew. */
+  /** Found by its position, so it may be another element once the page has been redrawn. */
   element: Locator
-  /** Presses what is at its place, if there still is something. */
+  /** Clicks the element at this position, if there still is one. */
   press(): Promise<void>
 }
 
@@ -26,28 +29,30 @@ export const SCREEN = '#app-view-container'
 export const DIALOG = '.modal-content'
 export const SUBMIT = `${DIALOG} .modal-footer [type=submit]`
 
-/** What acts on a click, except for what opens a tab. */
+/** All elements that act on a click, except for tabs. */
 export const CONTROLS = '[data-act-click]:not(.tab)'
 
-/** Whoever has no access to the tax authority is told so instead. */
+/** Shows a message instead of a dialog as long as the company has no access to the tax authority. */
 const WITHOUT_DIALOG = 'openEtaSubmitModal'
 
-/** One page at work in the application. */
 export class Walker {
   readonly page: Page
   readonly #url: string
   #address = ''
-  /** What becomes of a request that would write something. */
+  /** Handles requests that would write something. By default they are refused. */
   onWrite: (route: Route) => unknown = refuse
 
   constructor(url: string, page: Page) {
     this.#url = url
     this.page = page
-    // Whoever is asked says yes, so that no act ends at its question.
+    // Accept all confirmations, so that every action is carried out.
     page.on('dialog', (dialog) => dialog.accept().catch(() => {}))
   }
 
-  /** Opens the application, where `first` says or on its start screen, and gives the addresses of what the sidebar offers. */
+  /**
+   * Opens the application at the address `first`, or on its start screen. Returns the addresses in the
+   * sidebar.
+   */
   async begin(first = ''): Promise<string[]> {
     const { page } = this
     await page.emulateMedia({ reducedMotion: 'reduce' })
@@ -62,12 +67,12 @@ export class Walker {
     return links.evaluateAll((all) => all.map((link) => (link as HTMLAnchorElement).hash))
   }
 
-  /** Until nothing is waited for any more, and what has come is drawn. */
+  /** Waits until no request is running and all results are drawn. */
   loaded(): Promise<void> {
     return this.page.evaluate(() => settled())
   }
 
-  /** Presses the last thing that fits, if there still is one. */
+  /** Clicks the last matching element, if there still is one. */
   press(what: Locator): Promise<void> {
     return what.evaluateAll((all) => {
       ;(all.at(-1) as HTMLElement | undefined)?.click()
@@ -80,7 +85,7 @@ export class Walker {
     await this.leave()
   }
 
-  /** Closes the dialog that is open, and comes back to the tab if an act has led away from it. */
+  /** Closes the open dialog, and returns to the current tab if an action has left it. */
   async leave(): Promise<void> {
     await this.page.evaluate(async (address) => {
       closeModal(true)
@@ -93,7 +98,7 @@ export class Walker {
     }, this.#address)
   }
 
-  /** Opens a screen, and calls with each of its tabs. */
+  /** Opens a screen and calls `visit` on each of its tabs. */
   async onTabs(screen: string, visit: (name: string) => unknown = () => {}): Promise<void> {
     const { page } = this
     await this.open(screen)
@@ -101,7 +106,7 @@ export class Walker {
     const count = await tabs.count()
     for (let i = 0; i < Math.max(count, 1); i++) {
       const tab = count > 0 ? tabs.nth(i) : undefined
-      // One of them is open from the beginning.
+      // One tab is open from the start.
       if (tab && (await tab.getAttribute('aria-selected')) !== 'true') await this.press(tab)
       this.#address = await page.evaluate(() => location.hash)
       await visit(`${screen} ${(await tab?.textContent()) ?? ''}`.trim())
@@ -109,8 +114,8 @@ export class Walker {
   }
 
   /**
-   * Opens each kind of dialog that the screen offers and that is not among those `opened` yet, once without and once with
-   * a record that it is about.
+   * Opens each kind of dialog that the screen offers and that is not in `opened` yet. The same dialog counts
+   * as two kinds if it opens both with and without a record.
    */
   async openDialogs(opened: Set<string>, visit: (kind: string) => unknown): Promise<void> {
     const openers = this.each(
@@ -126,13 +131,12 @@ export class Walker {
     }
   }
 
-  /** All controls that fit and are wanted, one after the other, also those that come meanwhile. */
+  /** Yields the matching controls that are wanted, including those that appear meanwhile. */
   async *each(selector: string, isWanted: (control: Control) => boolean): AsyncGenerator<Control> {
     for (let next = await this.#find(selector, isWanted); next; next = await this.#find(selector, isWanted))
       yield next
   }
 
-  /** The first control that fits and is wanted. */
   async #find(selector: string, isWanted: (control: Control) => boolean): Promise<Control | undefined> {
     const all = this.page.locator(selector)
     const found = await all.evaluateAll((controls) => {
@@ -140,7 +144,7 @@ export class Walker {
         const [fn, member, args] = JSON.parse(control.getAttribute('data-act-click') ?? '[]')
         if (typeof member === 'string' && member in erpModules)
           return args?.length > 0 ? `${member} of a record` : member
-        // A function has a number behind its name that differs from page to page.
+        // The name of a function ends in a number that differs from page to page.
         return (
           fn?.replace(/:.*/, '') ?? `${control.className} ${control.closest('table')?.tHead?.textContent}`
         )
@@ -161,7 +165,10 @@ export class Walker {
 const refuse = (route: Route): Promise<void> =>
   route.fulfill({ status: 400, json: { success: false, message: 'الآن لا.' } })
 
-/** Lets a page know what it waits for. It hears of no other page, so that only what is done on it draws it anew. */
+/**
+ * Adds the function `settled` to a page, which waits for its requests. Disables live events, so that the page
+ * is redrawn only because of its own actions.
+ */
 function standAlone(longestMs: number): void {
   const { fetch } = globalThis
   let awaited = 0
@@ -169,7 +176,7 @@ function standAlone(longestMs: number): void {
     awaited++
     try {
       const answer = await fetch(...asked)
-      // Pages read answers as blobs. This one is in memory already, so that they have its text at once.
+      // Pages read responses as blobs. This one is already in memory, so provide its text without a delay.
       const blob = await answer.clone().blob()
       const text = await blob.text()
       Object.assign(blob, { text: async () => text })
@@ -178,7 +185,7 @@ function standAlone(longestMs: number): void {
       awaited--
     }
   }
-  /** What has come is drawn within the next few tasks, unless it leads to another question. */
+  /** Results are drawn within a few tasks, unless they lead to another request. */
   const isSettled = async () => {
     const end = performance.now() + longestMs
     for (let quiet = 0; quiet < 5; quiet++) {
@@ -194,7 +201,10 @@ function standAlone(longestMs: number): void {
   Object.assign(globalThis, { fetch: counted, settled: isSettled, SharedWorker: DeafWorker })
 }
 
-/** Chooses in the lists of a form in which nothing is chosen yet. Some offer nothing before a warehouse is. */
+/**
+ * Chooses an option in each list of a form that has none yet. Lists that are still empty are skipped: some
+ * need a warehouse first.
+ */
 export async function chooseLists({ page }: Walker): Promise<void> {
   await page.locator(`${DIALOG} select:visible`).evaluateAll((lists) => {
     for (const list of lists as HTMLSelectElement[]) {
@@ -206,7 +216,7 @@ export async function chooseLists({ page }: Walker): Promise<void> {
   })
 }
 
-/** Answers as somebody would who reads what the field is called. */
+/** Fills in a valid value for the type of the field. */
 export async function answer(walker: Walker, field: Locator): Promise<void> {
   const { tag, type, role } = await field.evaluate((one: HTMLInputElement) => ({
     tag: one.tagName,
@@ -230,25 +240,25 @@ export async function answer(walker: Walker, field: Locator): Promise<void> {
     )
 }
 
-/** A page for somebody, which `begin` leads into the application. */
+/** Signs a user in on a page that does not show the application yet. */
 export const openWalker = async (url: string, userId = ADMIN): Promise<Walker> =>
   new Walker(url, await openPage(`${url}/locales/ar.json`, userId))
 
 /**
- * Trade and its books have half of all forms, and few in common with the rest. What takes long goes through each half in a
- * file of its own.
+ * The screens of accounting, sales and purchasing have half of all forms, and share few with the others. Slow
+ * tests therefore have one file for each half.
  */
 export const isOfTrade = (screen: string): boolean =>
   /^#\/(dashboard|accounting|sales|purchasing)/.test(screen)
 
 interface Walk {
-  /** What each page needs before it goes. */
+  /** Runs in each page before it visits any screen. */
   prepare?: (walker: Walker) => Promise<void>
-  /** Which screens are gone through, if not all. */
+  /** Whether to visit a screen. By default, all are visited. */
   isMeant?: (screen: string) => boolean
 }
 
-/** Has all tabs of all screens visited, by several pages at a time. */
+/** Visits all tabs of all screens, with several pages at a time. */
 export async function walkTabs(
   url: string,
   visit: (walker: Walker, tab: string) => Promise<void>,

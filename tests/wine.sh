@@ -1,9 +1,9 @@
 #!/usr/bin/env bash
-# Runs the project on Node for Windows, under Wine. `npm test` knows nothing of it.
-#   tests/wine.sh test src/backup src/db    tests, without those of pages
-#   tests/wine.sh node src/server.ts        a script; PORT and HOST as usual, and it is reached from outside at 127.0.0.1
-#   tests/wine.sh cmd /c start.bat          what Windows itself would run; npm has to be unpacked beside node.exe for it
-# Wine 8 starts Node 22 and no later one: tests of what is newer fail, as do those of links. There is no PowerShell.
+# Runs the project on Node for Windows, under Wine. Nothing calls this script: it is for checks by hand.
+#   tests/wine.sh test src/backup src/db    tests, except those that need a browser
+#   tests/wine.sh node src/server.ts        a script, such as the server, which listens on 127.0.0.1
+#   tests/wine.sh cmd /c start.bat          a command of Windows; start.bat needs npm unpacked beside node.exe
+# Wine 8 runs no Node later than 22 and has no PowerShell. Tests that need these or symbolic links fail.
 set -euo pipefail
 project=$(cd "$(dirname "$0")/.." && pwd)
 act=${1:?Say what to run: test, node or a command of Windows.}
@@ -26,27 +26,27 @@ import { syncBuiltinESMExports } from 'node:module'
 import net from 'node:net'
 // Node 22 lacks this.
 RegExp.escape ??= (text) => text.replace(/[\\^$.*+?()[\]{}|/]/g, '\\$&')
-// Wine 8 lacks the option behind it, and every connection would fail.
+// Wine 8 lacks this socket option, and setting it would make every connection fail.
 net.Socket.prototype.setKeepAlive = function () { return this }
-// Wine 8 refuses it for open files.
+// Wine 8 refuses to change the mode of open files.
 const { chmodSync } = fs
 fs.chmodSync = (...args) => { try { chmodSync(...args) } catch (error) { if (error.code !== 'EBUSY') throw error } }
 syncBuiltinESMExports()
 END
 
-# A copy, so that nothing of Windows comes into the project.
+# Run a copy, so that no files for Windows get into the project.
 rm -rf "$drive/app"
 mkdir "$drive/app"
 tar c -C "$project" --exclude=./.git --exclude=./data --exclude=./node_modules/.cache --exclude=./node_modules/@sparticuz . |
   tar x -C "$drive/app"
 cd "$drive/app"
 log=$WINEPREFIX/output.log
-# Under Wine Node writes into files only.
-echo "What it prints: $log"
+# Under Wine, Node can only print into files.
+echo "Output: $log"
 export NODE_OPTIONS='--import file:///C:/node/newer.mjs'
 case $act in
   test)
-    # A browser is asked for before folders are searched; none is started.
+    # The test runner insists on a browser, but these tests start none: any existing file will do.
     export QORVELIUM_CHROMIUM='C:\node\node.exe'
     wine 'C:\node\node.exe' scripts/test.ts "$@" > "$log" 2>&1 && code=0 || code=$?
     grep -aE '^ *(not ok|✖)|^(#|ℹ) (pass|fail|skipped) ' "$log" || true

@@ -1,4 +1,4 @@
-/** A company that makes bread: with flour and bags in stock, and manufacturing in its ledger from the first order on. */
+/** A bakery with flour and bags in stock, which posts its production to the ledger. */
 import { settings } from '../src/company/settings.ts'
 import { insertRow } from '../src/db/rows.ts'
 import { seedDefaultAccounts } from '../src/ledger/chart/template.ts'
@@ -25,7 +25,7 @@ export const [STORE, SHOP] = ['المخزن', 'المعرض'].map((name) => crea
 export const FLOUR = 'prd_flour'
 export const BAG = 'prd_bag'
 export const BREAD = 'prd_bread'
-/** On no bill. */
+/** Not part of any bill of materials. */
 export const SALT = 'prd_salt'
 
 for (const [id, unit, cost_price, more] of [
@@ -36,12 +36,14 @@ for (const [id, unit, cost_price, more] of [
 ] as const)
   insertRow('products', { id, company_id: COMPANY, name: id, sku: id, unit, cost_price, ...more })
 
-/** Brings goods into a warehouse without a document. */
+/** Adds stock without a document. */
 export function stockUp(productId: string, quantity: number, warehouseId = STORE): void {
   createStockMove(ctx, { type: 'IN', productId, warehouseId, quantity, date: '2026-01-02' })
 }
 
-/** Ten loaves take 5 flour and 10 bags, and cost 4 in wages and 2 in overhead. */
+/**
+ * Creates a bill of materials: ten loaves take 5 flour and 10 bags, and cost 4 for labour and 2 for overhead.
+ */
 export const bill = (more: Data = {}): string =>
   createBom(ctx, {
     name: 'خبز',
@@ -57,7 +59,7 @@ export const bill = (more: Data = {}): string =>
     ...more,
   }).id
 
-/** A draft that takes its materials from the store and gives its bread to the shop. */
+/** Creates a draft order that takes its materials from `STORE` and delivers its bread to `SHOP`. */
 export const order = (bomId: string, quantity: number, more: Data = {}) =>
   createProductionOrder(ctx, {
     bomId,

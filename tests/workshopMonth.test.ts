@@ -1,4 +1,7 @@
-/** A workshop makes parts, and furniture of them, and sells nothing yet: whatever happens there, it has earned nothing. */
+/**
+ * During random production without any sales, a workshop makes no profit, and its stock, accounts and reports
+ * agree.
+ */
 import assert from 'node:assert/strict'
 import { it } from 'node:test'
 import { sum } from '../core/aggregates.ts'
@@ -69,7 +72,7 @@ interface Order {
   left: number
 }
 
-/** Any order at work; of one that has made something, nothing that it was made of can come back. */
+/** A random order in progress. Materials can be returned only if it has not produced anything yet. */
 function atWork(condition = 'TRUE'): Order {
   const orders = db.all<Order>(
     `SELECT id, target_quantity - produced_quantity AS left FROM production_orders
@@ -104,7 +107,10 @@ const ACTS: Readonly<Record<string, () => unknown>> = {
   look: () => getProducts(COMPANY),
 }
 
-/** What goods have cost may come to light only after somebody has said what they are worth: from then on he earns or loses it. */
+/**
+ * Once a user has set a cost by hand, any correction of the real cost is a profit or loss. So this act only
+ * takes part in the end.
+ */
 const SAID = {
   'cost by hand': () => updateProduct(ctx, pick(GOODS), { cost_price: (1 + random(60_000)) / 100 }),
 }
@@ -120,8 +126,8 @@ const accounts = () =>
     WHERE company_id = ? AND id IN (SELECT account_id FROM warehouses)`)
 
 /**
- * What closed orders have written off, also since their materials have turned out to cost something else. Few lines are
- * called so, and they are found first: each order would look through all of them.
+ * What closed orders have written off, including later changes in the cost of their materials. The few
+ * entries with these texts are selected first, because otherwise each order would search all of them.
  */
 const BOOKED_AS_LOST = `WITH lost AS MATERIALIZED (
     SELECT * FROM journal_entries entry JOIN journal_lines line ON line.entry_id = entry.id
@@ -138,7 +144,10 @@ type Findings = { summary: Row; rows: Row[] }
 const findingsOf = async (key: string) =>
   (await getReport(key, openRun(COMPANY, readFilters({})))) as unknown as Findings
 
-/** Each headline is the sum of its rows, and all reports say the same of the orders and of their materials. */
+/**
+ * Asserts that the totals of each report equal the sum of its rows, and that all reports agree on orders and
+ * materials.
+ */
 async function assertReportsAgree(after: string): Promise<void> {
   const [register, scrap, materials, costs, parts] = (await Promise.all(
     ['1', '7', '8', '9', '10'].map(findingsOf),
@@ -156,12 +165,12 @@ async function assertReportsAgree(after: string): Promise<void> {
     return { netVariance, totalActualCost, totalPlannedCost, ofOrders }
   })
   for (const other of others) assert.deepEqual(other, first, after)
-  // What was never made is lost, and no scrap of any material.
+  // The scrap report includes losses of orders that produced too little, which belong to no material.
   const lost = sum(
     scrap.rows.filter(({ id }) => String(id).endsWith('_order_loss')) as { actualScrapCost: number }[],
     'actualScrapCost',
   )
-  // Each material is rounded by itself.
+  // Each material is rounded separately.
   for (const [one, other] of [
     [register.summary.totalScrapVariance, Number(scrap.summary.netScrapCostVariance) - lost],
     [register.summary.totalScrapVariance, materials.summary.netScrapCostVariance],
@@ -171,9 +180,9 @@ async function assertReportsAgree(after: string): Promise<void> {
     assert.ok(Math.abs(Number(one) - Number(other)) < 0.5, `${one} and ${other} after ${after}`)
 }
 
-it('after each act of a month without sales', async () => {
+it('makes no profit in a month without sales, and stock, accounts and reports agree after each act', async () => {
   const done = new Map<string, number>()
-  // A closed order has lost less if its materials turn out to have been cheaper: that is no gain.
+  // A closed order loses less if its materials turn out to be cheaper, which is no profit.
   const earnedBesides = () => earned() + read(BOOKED_AS_LOST)
   let before = earnedBesides()
   for (let step = 1; step <= 2000; step++) {
@@ -183,15 +192,19 @@ it('after each act of a month without sales', async () => {
     done.set(name, (done.get(name) ?? 0) + 1)
     const after = `${name} in step ${step}`
     const now = earnedBesides()
-    // What a purchase changes in production is rounded for each issue. Those cents wait, and are booked together.
+    // A purchase changes the cost of earlier issues, which are rounded one by one. The cents are booked
+    // together later.
     const rounding = name === 'purchase' ? 0.1 : 0.02
-    if (isEarlier) assert.ok(now - before < rounding, `${round(now - before)} earned by ${after}`)
+    if (isEarlier) assert.ok(now - before < rounding, `${round(now - before)} of profit after ${after}`)
     before = now
-    assert.ok(Math.abs(shelves() - accounts()) < 0.1, `${shelves()} on shelves, ${accounts()} after ${after}`)
+    assert.ok(
+      Math.abs(shelves() - accounts()) < 0.1,
+      `${shelves()} in stock, ${accounts()} in accounts after ${after}`,
+    )
     assertStockAgrees(after)
     if (step % 10 === 0) await assertReportsAgree(after)
   }
   assertBooksAgree()
   for (const name of Object.keys({ ...ACTS, ...SAID }))
-    assert.ok((done.get(name) ?? 0) > 1, `Hardly ever: ${name}`)
+    assert.ok((done.get(name) ?? 0) > 1, `Too seldom: ${name}`)
 })

@@ -1,4 +1,4 @@
-/** A clock that was a year ahead is put right. Whatever has been locked by it is open again. */
+/** Lockouts that began while the clock was a year ahead end when it is corrected. */
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { requireApproval } from '../src/access/approval.ts'
@@ -18,7 +18,7 @@ const YEAR_MS = 365 * 86_400_000
 const CLERKS = `clerk@${COMPANY}.example.com`
 const links = () => db.all('SELECT 1 FROM password_resets').length
 
-/** Each door with what locks it when it is done often, and what is let in by it. */
+/** For each lockout: the action that causes it when repeated, and an action that it blocks. */
 const DOORS: Record<string, { fail: (time: number) => unknown; pass: () => unknown }> = {
   'the sign-in': {
     fail: () => login({ email: CLERKS, password: 'x', ipAddress: '10.0.0.1' }),
@@ -63,7 +63,7 @@ function ask(): boolean {
 const inquire = (text: string) =>
   createInquiry({ fullName: 'منى سالم', email: 'mona@example.com', message: `هل يعمل البرنامج؟ ${text}` })
 
-/** What the database has noted by its own clock, which no test can change. */
+/** Moves timestamps that the database has written by its own clock, which tests cannot change. */
 function moveTimes(file: Pick<Db, 'all' | 'run'>): void {
   const columns = file.all<{ name: string; column: string }>(
     `SELECT found.name, part.name AS column FROM sqlite_schema found JOIN pragma_table_info(found.name) part
@@ -77,7 +77,7 @@ function moveTimes(file: Pick<Db, 'all' | 'run'>): void {
     )
 }
 
-test('no lock outlasts a clock that was wrong', (t) => {
+test('no lockout outlasts the correction of a wrong clock', (t) => {
   settings.write(COMPANY, 'tx_protection_enabled', 'true', 'security')
   settings.write(COMPANY, 'tx_protection_password_hash', hashPassword('حماية-2026'), 'security')
   t.mock.timers.enable({ apis: ['Date'], now: Date.now() + YEAR_MS })
@@ -86,7 +86,7 @@ test('no lock outlasts a clock that was wrong', (t) => {
       try {
         fail(time)
       } catch {
-        // Sooner or later it is locked.
+        // These attempts fail, until the lockout begins.
       }
     assert.throws(pass, `${name} does not lock`)
   }
