@@ -7,7 +7,7 @@ import { appPaths } from '../src/db/paths.ts'
 import { getCommandStatus, queuePasswordResetCommand } from '../src/platform/commands/commands.ts'
 import { findChromium } from '../tests/chromium.ts'
 import { CLERK, COMPANY, ctxOf, PASSWORD, PLATFORM_ADMIN, startServer } from '../tests/harness.ts'
-import { becomes, until } from '../tests/until.ts'
+import { waitForValue, waitUntil } from '../tests/until.ts'
 import { DesktopHost } from './host.ts'
 import { isAnswering } from './services/hostFetch.ts'
 import { chromiumShell } from './shell/chromiumShell.ts'
@@ -57,7 +57,7 @@ describe('the desktop program', () => {
     const { host, opened, choose, hasEnded } = await openDesktop(serverUrl)
     const window = host.mainWindow
     assert.ok(window?.isVisible)
-    await becomes(() => window.address, `${serverUrl}/desktop-login`)
+    await waitForValue(() => window.address, `${serverUrl}/desktop-login`)
 
     const signIn = (password: string) => {
       const fill = () => {
@@ -74,18 +74,18 @@ describe('the desktop program', () => {
       else addEventListener('load', fill)
     }
     await window.run(signIn, PASSWORD)
-    await until(() => new URL(window.address).pathname.startsWith('/app'))
+    await waitUntil(() => new URL(window.address).pathname.startsWith('/app'))
 
     await window.run((html: string) => {
       void globalThis.zorozirerIdazere?.printHtml?.(html, { defaultFileName: 'فاتورة 7/1.pdf' })
     }, '<h1>فاتورة</h1>')
-    await until(() => opened.length > 0)
+    await waitUntil(() => opened.length > 0)
     assert.match(opened[0] ?? '', /فاتورة 7_1_\d+\.pdf$/)
     assert.equal(readFileSync(opened[0] ?? '').toString('latin1', 0, 5), '%PDF-')
 
     const { address } = window
     await window.hide()
-    await until(() => !window.isVisible)
+    await waitUntil(() => !window.isVisible)
     assert.ok(await isAnswering(serverUrl))
 
     const { commandId } = queuePasswordResetCommand({
@@ -94,19 +94,19 @@ describe('the desktop program', () => {
       newPassword: 'Nile-2027',
       actorUser: ctxOf(PLATFORM_ADMIN).user,
     })
-    await until(() => getCommandStatus(commandId)?.status === 'APPLIED')
+    await waitUntil(() => getCommandStatus(commandId)?.status === 'APPLIED')
     await choose('Open QORVELIUM')
-    await becomes(() => [window.isVisible, window.address], [true, address])
+    await waitForValue(() => [window.isVisible, window.address], [true, address])
 
     await choose('Quit')
-    await until(async () => !(await isAnswering(serverUrl)))
+    await waitUntil(async () => !(await isAnswering(serverUrl)))
     assert.ok(hasEnded())
   })
 
   it('does not stop a server that was already running', async () => {
     const { url } = await startServer()
     const { host, hasEnded } = await openDesktop(url)
-    await becomes(() => host.mainWindow?.address, `${url}/desktop-login`)
+    await waitForValue(() => host.mainWindow?.address, `${url}/desktop-login`)
     await host.quit()
     assert.ok(hasEnded())
     assert.ok(await isAnswering(url))

@@ -5,7 +5,7 @@ import type { AddressInfo } from 'node:net'
 import { after, beforeEach, describe, it } from 'node:test'
 import { setTimeout as pause } from 'node:timers/promises'
 import { SERVICE } from '../src/http/otherServers.ts'
-import { becomes } from '../tests/until.ts'
+import { waitForValue } from '../tests/until.ts'
 import { DesktopHost } from './host.ts'
 import { desktopNetworkConfig } from './services/networkConfig.ts'
 import { fakeShell, OWN_PORT } from './shell/fakeShell.ts'
@@ -127,7 +127,7 @@ it('reports that another program holds its port, and continues once the port is 
   await new Promise((closed) => stranger.close(closed).closeAllConnections())
   const own = createServer((_, res) => res.end(ANSWER)).listen(Number(port), 'localhost')
   test.after(() => own.close().closeAllConnections())
-  await becomes(() => asked('load').at(-1), `${host.serverUrl}/desktop-login`)
+  await waitForValue(() => asked('load').at(-1), `${host.serverUrl}/desktop-login`)
 })
 
 it('restarts a stopped server, never runs two of them, and stops its server before quitting', async () => {

@@ -4,7 +4,7 @@ import { once } from 'node:events'
 import { copyFileSync, existsSync, mkdirSync, utimesSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { it } from 'node:test'
-import { AS_ON_WINDOWS, notOnWindows } from '../tests/platform.ts'
+import { notOnWindows, WINDOWS_NODE_ARGS } from '../tests/platform.ts'
 
 /** A project whose packages are all installed. The tests replace one of its scripts. */
 const project = join(process.env.QORVELIUM_HOME as string, 'project')
@@ -32,8 +32,8 @@ it(
     )
     for (const [system, signal, code] of [
       [[], 'SIGINT', 3],
-      [AS_ON_WINDOWS, 'SIGINT', 4],
-      [AS_ON_WINDOWS, 'SIGHUP', 4],
+      [WINDOWS_NODE_ARGS, 'SIGINT', 4],
+      [WINDOWS_NODE_ARGS, 'SIGHUP', 4],
     ] as const) {
       const run = start(system)
       await once(run.stdout, 'data')
@@ -56,7 +56,7 @@ it('an update on Windows waits until the program has been closed', notOnWindows,
   writeFileSync(join(project, 'scripts/permissions.ts'), 'process.exit(5)')
   utimesSync(installed, 1, 1)
   const update = async () => {
-    const run = start(AS_ON_WINDOWS, { npm_execpath: npm })
+    const run = start(WINDOWS_NODE_ARGS, { npm_execpath: npm })
     let output = ''
     run.stderr.on('data', (text) => {
       output += text

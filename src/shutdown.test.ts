@@ -6,7 +6,7 @@ import { connect } from 'node:net'
 import { join } from 'node:path'
 import { it } from 'node:test'
 import { COMPANY, startServer, type TestServer, tokenOf } from '../tests/harness.ts'
-import { AS_ON_WINDOWS, notOnWindows } from '../tests/platform.ts'
+import { notOnWindows, WINDOWS_NODE_ARGS } from '../tests/platform.ts'
 import { Connection } from './db/connection.ts'
 import { closeDatabase, DEFAULT_DB_PATH } from './db/connections.ts'
 import { appPaths } from './db/paths.ts'
@@ -55,7 +55,7 @@ it('on Windows the server also shuts down cleanly when its console is closed', n
     const { endInOrder } = await import(${JSON.stringify(import.meta.resolve('./shutdown.ts'))})
     const server = (await import('node:http')).createServer().listen(0, '127.0.0.1', () => console.log('ready'))
     endInOrder(server)`
-  const child = spawn(process.execPath, [...AS_ON_WINDOWS, '--input-type=module', '-e', script])
+  const child = spawn(process.execPath, [...WINDOWS_NODE_ARGS, '--input-type=module', '-e', script])
   await once(child.stdout, 'data')
   child.kill('SIGHUP')
   assert.deepEqual(await once(child, 'exit'), [0, null])

@@ -4,7 +4,7 @@ import { before, it } from 'node:test'
 import type { Page } from 'playwright-core'
 import { assertBooksAgree } from './books.ts'
 import { ADMIN, openPage, startServer, type TestServer } from './harness.ts'
-import { becomes } from './until.ts'
+import { waitForValue } from './until.ts'
 
 let server: TestServer
 let page: Page
@@ -20,7 +20,7 @@ before(async () => {
 const press = (name: string | RegExp) => page.getByRole('button', { name }).first().click()
 const openTab = (name: string) => page.getByRole('tab', { name }).click()
 const rowOf = (text: string) => page.locator('tr', { hasText: text }).first()
-const said = (text: string) => page.locator('.toast', { hasText: text }).first().waitFor()
+const waitForToast = (text: string) => page.locator('.toast', { hasText: text }).first().waitFor()
 
 /** Fills the two lines of the open entry form. */
 async function enterLines(debit: string, credit: string, amount: string): Promise<void> {
@@ -67,14 +67,14 @@ it('covers a month of accounting, from the first fiscal year to printed reports'
 
   await press('دمج الدليل الموحد')
   await press('تأكيد وتنفيذ الدمج الآن')
-  await said('تم دمج الدليل الموحد بنجاح')
+  await waitForToast('تم دمج الدليل الموحد بنجاح')
   await press('إضافة حساب')
   await page.fill('#code', '121900')
   await page.fill('#name_ar', 'خزينة المعرض')
   await page.fill('#parent_id', '121')
   await page.keyboard.press('Enter')
   await press('حفظ الحساب')
-  await said('تمت إضافة الحساب بنجاح.')
+  await waitForToast('تمت إضافة الحساب بنجاح.')
 
   await press('قيد افتتاحي')
   const january = page.locator('#period_id option', { hasText: 'يناير' })
@@ -128,12 +128,12 @@ it('shows what a colleague posts, but does not reload a report while its filters
   await post('2026-02-02', '121900', '411000', 3_000)
   await heard
   await page.clock.runFor(5_000)
-  await becomes(
+  await waitForValue(
     async () => [await until.inputValue(), asked.filter((url) => url.includes('trial'))],
     ['2026-02-28', []],
   )
 
   await press('تطبيق الفلترة')
   await rowOf('121900').getByText('EGP 8,000.50').first().waitFor()
-  await becomes(() => page.locator('.tab[aria-selected=true]').innerText(), 'ميزان المراجعة')
+  await waitForValue(() => page.locator('.tab[aria-selected=true]').innerText(), 'ميزان المراجعة')
 })

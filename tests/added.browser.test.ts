@@ -3,7 +3,7 @@ import assert from 'node:assert/strict'
 import { it } from 'node:test'
 import { fillBelievableYear } from './demoYear.ts'
 import { ADMIN, CLERK, startServer } from './harness.ts'
-import { becomes } from './until.ts'
+import { waitForValue } from './until.ts'
 import { openWalker } from './walk.ts'
 
 fillBelievableYear()
@@ -21,15 +21,15 @@ it('finds in an open form the customer and the product that a colleague has just
   // The page of a walker receives no live events, so the form has to ask the server.
   const walker = await openWalker(server.url)
   const { page } = walker
-  await walker.begin('#/sales')
+  await walker.openApplication('#/sales')
   await page.getByRole('button', { name: 'إنشاء فاتورة مبيعات', exact: true }).click()
-  await walker.loaded()
+  await walker.waitUntilLoaded()
   const choose = async (field: string, text: string) => {
     await page.locator(field).fill(text)
     await page.keyboard.press('Enter')
-    await becomes(() => page.locator(field).inputValue(), text)
+    await waitForValue(() => page.locator(field).inputValue(), text)
     // The input beside the field holds the id, and stays empty if the text matches no record.
-    await becomes(() => page.locator(`${field} + input`).inputValue().then(Boolean), true)
+    await waitForValue(() => page.locator(`${field} + input`).inputValue().then(Boolean), true)
   }
   await choose('#sinv-cust', 'عميل قديم')
   await add('customers', { name: 'عميل جديد' })
@@ -46,7 +46,7 @@ it('finds new and renamed products even if the search result arrives after the u
   const { id } = await add<{ id: string }>('products', { name: 'صنف سابق' })
   const walker = await openWalker(server.url)
   const { page } = walker
-  await walker.begin('#/sales')
+  await walker.openApplication('#/sales')
   await page.getByRole('button', { name: 'إنشاء فاتورة مبيعات', exact: true }).click()
   const field = page.locator('.invoice-lines .picker-input').first()
   await field.click()
@@ -65,19 +65,19 @@ it('finds new and renamed products even if the search result arrives after the u
   await asked
   late.resolve()
   const chosen = page.locator('.invoice-lines .picker-input + input').first()
-  await becomes(() => chosen.inputValue().then(Boolean), true)
-  await becomes(() => field.inputValue(), 'صنف متأخر')
+  await waitForValue(() => chosen.inputValue().then(Boolean), true)
+  await waitForValue(() => field.inputValue(), 'صنف متأخر')
 
   await field.fill('اسم آخر')
   await page.keyboard.press('Enter')
-  await becomes(() => chosen.inputValue(), id)
+  await waitForValue(() => chosen.inputValue(), id)
 })
 
 for (const [who, userId] of Object.entries({ 'an accountant': ADMIN, 'a seller': CLERK }))
   it(`offers ${who} the open invoice of a customer whom a colleague has just added`, async () => {
     const walker = await openWalker(server.url, userId)
     const { page } = walker
-    await walker.begin('#/sales')
+    await walker.openApplication('#/sales')
     await page.evaluate('void erpModules.openAddCustomerReceiptModal()')
     const field = page.locator('#pmt-account-search-input')
     await field.waitFor()
@@ -107,15 +107,15 @@ it('finds in the open form for attendance the employee whom a colleague has just
   await add('employees', { name: 'موظف جديد', hire_date: '2026-01-01' })
   await field.fill('موظف جديد')
   await page.keyboard.press('Enter')
-  await becomes(() => page.locator('#employee_id + input').inputValue().then(Boolean), true)
+  await waitForValue(() => page.locator('#employee_id + input').inputValue().then(Boolean), true)
 })
 
 it('marks a field as invalid if the user leaves it before its search has finished', async () => {
   const walker = await openWalker(server.url)
   const { page } = walker
-  await walker.begin('#/sales')
+  await walker.openApplication('#/sales')
   await page.getByRole('button', { name: 'إنشاء فاتورة مبيعات', exact: true }).click()
-  await walker.loaded()
+  await walker.waitUntilLoaded()
   await add('products', { name: 'أجرة تركيب', sale_price: 9 })
   const search = Promise.withResolvers<void>()
   await page.route('**/api/tenant/products*', async (route) => {
@@ -126,8 +126,8 @@ it('marks a field as invalid if the user leaves it before its search has finishe
   const fault = () => product.evaluate((field: HTMLInputElement) => field.validationMessage)
   await product.fill('أجرة تركيب')
   await page.keyboard.press('Tab')
-  await becomes(fault, 'ما زال البحث جارياً عما أُدخل هنا.')
+  await waitForValue(fault, 'ما زال البحث جارياً عما أُدخل هنا.')
   search.resolve()
-  await becomes(fault, 'اختر من القائمة.')
-  await becomes(() => product.inputValue(), 'أجرة تركيب')
+  await waitForValue(fault, 'اختر من القائمة.')
+  await waitForValue(() => product.inputValue(), 'أجرة تركيب')
 })

@@ -7,14 +7,14 @@ import { before, describe, it } from 'node:test'
 import { forgetWrongPasswords, getProtectionConfig } from '../src/access/protection.ts'
 import { db } from '../src/db/connections.ts'
 import { insertRow } from '../src/db/rows.ts'
-import { list, nameOf, type Route, routes } from './companyRoutes.ts'
+import { companyRoutes, linesOf, type Route, routeName } from './companyRoutes.ts'
 import { ADMIN, COMPANY, startServer } from './harness.ts'
-import { fillTables, ownPath } from './strangers.ts'
+import { fillTables, pathWithOwnRecord } from './strangers.ts'
 
 const { api } = await startServer()
 
 /** Routes that must require an approval. Others that turn out to require one are tested with them. */
-const PROTECTED = list(`
+const PROTECTED_ROUTES = linesOf(`
   POST transaction-security/verify
   POST confirm-manager
   PUT customers/:id
@@ -70,7 +70,7 @@ describe('operations protected by the password of a manager', () => {
   const MISSING = /^هذا الإجراء محمي بكلمة مرور المدير/
   const WRONG = /^كلمة مرور حماية العمليات غير صحيحة/
   const LOCKED = /^تم قفل عمليات التحقق/
-  const acts: Route[] = []
+  const protectedRoutes: Route[] = []
 
   /** Calls a route on an existing record and returns the message of the response. */
   async function attempt([method, path]: Route, password?: string, userId = ADMIN): Promise<string> {
@@ -78,13 +78,13 @@ describe('operations protected by the password of a manager', () => {
     // Drafts can be changed, but an accounting period with drafts cannot be closed.
     db.run('UPDATE journal_entries SET status = ?', path.startsWith('journal') ? 'DRAFT' : 'POSTED')
     const texts = { name: 'x', description: 'x', reason: 'سبب واضح للتغيير', date: '2026-03-15' }
-    const answer = await api(method, `tenant/${ownPath(path)}`, { ...texts, password }, userId)
+    const answer = await api(method, `tenant/${pathWithOwnRecord(path)}`, { ...texts, password }, userId)
     const { message, error = '' } = answer as { message?: string; error?: string }
     return message ?? error
   }
 
   /** Adds another administrator to the company. */
-  function colleague(number: number): string {
+  function addAdministrator(number: number): string {
     const id = `user_colleague_${number}`
     if (db.get('SELECT 1 FROM users WHERE id = ?', id)) return id
     insertRow('users', { id, company_id: COMPANY, name: id, username: id, email: id, status: 'ACTIVE' })
@@ -100,31 +100,32 @@ describe('operations protected by the password of a manager', () => {
     db.run('UPDATE users SET password_hash = NULL')
     const protection = { enabled: true, newPassword: PASSWORD, confirmPassword: PASSWORD }
     await api('POST', 'tenant/transaction-security', protection)
-    for (const route of routes) if (route[0] !== 'GET' && MISSING.test(await attempt(route))) acts.push(route)
+    for (const route of companyRoutes)
+      if (route[0] !== 'GET' && MISSING.test(await attempt(route))) protectedRoutes.push(route)
   })
 
   it('are refused without a password, which does not count as a failed attempt', () => {
-    const found = acts.map(nameOf)
-    const open = PROTECTED.filter((act) => !found.includes(act))
+    const found = protectedRoutes.map(routeName)
+    const open = PROTECTED_ROUTES.filter((act) => !found.includes(act))
     assert.deepEqual([open, getProtectionConfig(COMPANY).failedAttempts], [[], 0])
   })
 
   it('are refused with a wrong password, and after five failures also with the right one', async () => {
-    for (const [i, act] of acts.entries()) {
+    for (const [i, act] of protectedRoutes.entries()) {
       if (isLocked()) forgetWrongPasswords(COMPANY)
       // Each user has a limit of attempts too, so another user takes over after 20 routes.
-      assert.match(await attempt(act, 'wrong', colleague(Math.floor(i / 20))), WRONG, nameOf(act))
+      assert.match(await attempt(act, 'wrong', addAdministrator(Math.floor(i / 20))), WRONG, routeName(act))
     }
-    for (const [act] = acts; act && !isLocked(); ) await attempt(act, 'wrong')
-    for (const act of acts) assert.match(await attempt(act, PASSWORD), LOCKED, nameOf(act))
+    for (const [act] = protectedRoutes; act && !isLocked(); ) await attempt(act, 'wrong')
+    for (const act of protectedRoutes) assert.match(await attempt(act, PASSWORD), LOCKED, routeName(act))
   })
 
   it('are approved with the right password', async () => {
     forgetWrongPasswords(COMPANY)
-    for (const act of acts) {
+    for (const act of protectedRoutes) {
       const earlier = approvals()
       const answer = await attempt(act, PASSWORD)
-      assert.ok(approvals() > earlier, `${nameOf(act)}: ${answer}`)
+      assert.ok(approvals() > earlier, `${routeName(act)}: ${answer}`)
     }
   })
 })

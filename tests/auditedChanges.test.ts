@@ -71,9 +71,9 @@ const RECORDS: Readonly<Record<string, [made: Values, change: Values, expected: 
   ],
 }
 
-for (const [path, [made, change, told]] of Object.entries(RECORDS))
+for (const [path, [made, change, expected]] of Object.entries(RECORDS))
   it(`records a change of ${path} with its old and new values`, async () => {
     const { id } = await send('POST', path, made)
     await send('PUT', `${path}/${id}`, change)
-    assert.deepEqual(await latestChange(), told)
+    assert.deepEqual(await latestChange(), expected)
   })

@@ -19,34 +19,40 @@ import {
   PLATFORM_ADMIN,
   startServer,
 } from './harness.ts'
-import { pathWith } from './strangers.ts'
+import { pathWithId } from './strangers.ts'
 
 const { api } = await startServer()
 
-const orderFor = (companyId: string, targetUserId: string) =>
+const queueCommandFor = (companyId: string, targetUserId: string) =>
   queuePasswordResetCommand({
     companyId,
     targetUserId,
     newPassword: 'كلمة-1234',
     actorUser: ctxOf(PLATFORM_ADMIN).user,
   }).commandId
-const actOn = (companyId: string) => logSuperAdminAudit({ action: 'COMPANY_UPDATED', companyId }) ?? ''
+const addAuditLogFor = (companyId: string) =>
+  logSuperAdminAudit({ action: 'COMPANY_UPDATED', companyId }) ?? ''
 
 /** Records of each kind, in the caller's company and in another one. */
-const OWN = { company: COMPANY, user: CLERK, order: orderFor(COMPANY, CLERK), act: actOn(COMPANY) }
-const OTHERS = {
+const OWN_RECORDS = {
+  company: COMPANY,
+  user: CLERK,
+  order: queueCommandFor(COMPANY, CLERK),
+  act: addAuditLogFor(COMPANY),
+}
+const OTHER_RECORDS = {
   company: OTHER_COMPANY,
   user: OTHER_ADMIN,
-  order: orderFor(OTHER_COMPANY, OTHER_ADMIN),
-  act: actOn(OTHER_COMPANY),
+  order: queueCommandFor(OTHER_COMPANY, OTHER_ADMIN),
+  act: addAuditLogFor(OTHER_COMPANY),
 }
-type Thing = keyof typeof OWN
+type RecordKind = keyof typeof OWN_RECORDS
 
 /**
  * Who may call each route: only the primary administrator, every administrator, or holders of one of the
  * keys; and the kind of record that it acts on.
  */
-const ROUTES: Record<string, 'primary' | 'all' | { keys?: string; of?: Thing }> = {
+const ROUTES: Record<string, 'primary' | 'all' | { keys?: string; of?: RecordKind }> = {
   'GET me': 'all',
   'GET stats': 'all',
 
@@ -128,18 +134,22 @@ const routes = backOfficeSections
   .flatMap(({ methods, paths }) => methods.flatMap((method) => paths.map((path) => `${method} ${path}`)))
 
 /** Calls a route with the records of one of the two companies. */
-async function attempt(route: string, userId: string, things: typeof OWN): Promise<[number, string?]> {
+async function attempt(
+  route: string,
+  userId: string,
+  things: typeof OWN_RECORDS,
+): Promise<[number, string?]> {
   const [method = '', path = ''] = route.split(' ')
   const right = ROUTES[route]
   const thing = typeof right === 'object' && right.of ? things[right.of] : 'none'
   const { company } = things
   const body =
     method === 'GET' ? undefined : { company_id: company, companyId: company, newPassword: PASSWORD }
-  const { status, code } = await api(method, `superadmin/${pathWith(path, thing)}`, body, userId)
+  const { status, code } = await api(method, `superadmin/${pathWithId(path, thing)}`, body, userId)
   return [status, code]
 }
 
-async function open(userId: string, things: typeof OWN): Promise<string[]> {
+async function findOpenRoutes(userId: string, things: typeof OWN_RECORDS): Promise<string[]> {
   const found: string[] = []
   for (const route of Object.keys(ROUTES)) {
     const [status] = await attempt(route, userId, things)
@@ -156,7 +166,7 @@ describe('back office access', () => {
 
   it("is denied to a company's own administrator", async () => {
     for (const route of Object.keys(ROUTES))
-      assert.deepEqual(await attempt(route, ADMIN, OWN), [403, 'INSUFFICIENT_PERMISSIONS'], route)
+      assert.deepEqual(await attempt(route, ADMIN, OWN_RECORDS), [403, 'INSUFFICIENT_PERMISSIONS'], route)
   })
 
   it('is limited to the keys and companies of a delegated administrator', async () => {
@@ -181,11 +191,11 @@ describe('back office access', () => {
     })
     const everywhere = opened.filter(([, right]) => typeof right === 'string' || !right.of)
     const names = (entries: typeof opened) => entries.map(([route]) => route)
-    assert.deepEqual(await open(data.admin.id, OWN), names(opened))
-    assert.deepEqual(await open(data.admin.id, OTHERS), names(everywhere))
+    assert.deepEqual(await findOpenRoutes(data.admin.id, OWN_RECORDS), names(opened))
+    assert.deepEqual(await findOpenRoutes(data.admin.id, OTHER_RECORDS), names(everywhere))
   })
 
   it('is complete for the primary administrator', async () => {
-    assert.deepEqual(await open(PLATFORM_ADMIN, OTHERS), Object.keys(ROUTES))
+    assert.deepEqual(await findOpenRoutes(PLATFORM_ADMIN, OTHER_RECORDS), Object.keys(ROUTES))
   })
 })

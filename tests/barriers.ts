@@ -12,10 +12,10 @@ declare const axe: {
 const AXE = readFileSync(createRequire(import.meta.url).resolve('axe-core/axe.min.js'), 'utf8')
 
 /** Reports violations below `part`, a CSS selector. Checking only the part that has changed takes half the time. */
-export async function barriers(page: Page, part = 'body'): Promise<string[]> {
+export async function findAccessibilityFaults(page: Page, part = 'body'): Promise<string[]> {
   if (await page.evaluate(() => !('axe' in globalThis))) {
     await page.evaluate(AXE)
-    await page.evaluate(lookAtAllTexts)
+    await page.evaluate(checkContrastOfAllTexts)
   }
   const { violations } = await page.evaluate(async (part) => {
     // Test pages have a root element with opacity 0, and axe checks no contrast in transparent elements.
@@ -47,7 +47,7 @@ export async function barriers(page: Page, part = 'body'): Promise<string[]> {
  * Replaces axe's own choice of texts, which skips Arabic ones because it takes their joined letters for
  * icons.
  */
-function lookAtAllTexts(): void {
+function checkContrastOfAllTexts(): void {
   const isOff = (element?: Element | null) =>
     Boolean(element?.closest(':disabled, [aria-disabled=true], [inert]'))
   const hasText = (element: Element) =>

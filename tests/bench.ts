@@ -22,7 +22,7 @@ function repeatsFor(work: () => void): number {
 const median = (values: number[]): number => values.sort((a, b) => a - b)[values.length >> 1] ?? 0
 
 /** Prints the time of `ours` as a multiple of the baseline `bare`, with the agreed limit. */
-export function compare(name: string, ours: () => void, bare: () => void, agreed: number): void {
+export function compare(name: string, ours: () => void, bare: () => void, limit: number): void {
   const repeats = [repeatsFor(ours), repeatsFor(bare)] as const
   const times = Array.from(
     { length: Math.max(...repeats) === 1 ? SLOW_ROUNDS : ROUNDS },
@@ -31,17 +31,17 @@ export function compare(name: string, ours: () => void, bare: () => void, agreed
   const ratio = median(times.map(([own, plain]) => own / plain))
   const own = median(times.map(([time]) => time))
   const plain = median(times.map(([, time]) => time))
-  print(name, `${ratio.toFixed(2)} × bare`, `${agreed} ×`, ratio <= agreed, `${ms(own)} against ${ms(plain)}`)
+  print(name, `${ratio.toFixed(2)} × bare`, `${limit} ×`, ratio <= limit, `${ms(own)} against ${ms(plain)}`)
 }
 
 /** Prints a time that has no baseline. */
-export function report(name: string, timesMs: number[], agreedMs: number): void {
+export function reportTime(name: string, timesMs: number[], limitMs: number): void {
   const time = median(timesMs)
-  print(name, ms(time), ms(agreedMs), time <= agreedMs, '')
+  print(name, ms(time), ms(limitMs), time <= limitMs, '')
 }
 
-export function reportMemory(name: string, bytes: number, agreedBytes: number): void {
-  print(name, gb(bytes), gb(agreedBytes), bytes <= agreedBytes, '', 'LARGER')
+export function reportMemory(name: string, bytes: number, limitBytes: number): void {
+  print(name, gb(bytes), gb(limitBytes), bytes <= limitBytes, '', 'LARGER')
 }
 
 const gb = (bytes: number): string => `${(bytes / 1e9).toFixed(2)} GB`
@@ -52,9 +52,11 @@ function print(
   name: string,
   measured: string,
   agreed: string,
-  kept: boolean,
+  isWithinLimit: boolean,
   detail: string,
   fault = 'SLOWER',
 ): void {
-  console.log(`${kept ? '✔' : `✖ ${fault}`} ${name}: ${measured} (agreed: ${agreed}) ${detail}`.trimEnd())
+  console.log(
+    `${isWithinLimit ? '✔' : `✖ ${fault}`} ${name}: ${measured} (agreed: ${agreed}) ${detail}`.trimEnd(),
+  )
 }

@@ -5,7 +5,7 @@ import { getAccountByCode } from '../src/ledger/chart/accounts.ts'
 import { seedDefaultAccounts } from '../src/ledger/chart/template.ts'
 import { addBusyWorkshop } from './busyWorkshop.ts'
 import { COMPANY } from './company.ts'
-import { keepStock } from './keptStock.ts'
+import { recomputeStoredStock } from './keptStock.ts'
 
 const INVOICES = 100_000
 const VOUCHERS = 66_000
@@ -46,9 +46,9 @@ function addEntries(
     fiscal_year_id: "'fy_2026'",
     ...header,
   })
-  for (const [place, { account, debit = '0', credit = '0' }] of lines.entries())
+  for (const [index, { account, debit = '0', credit = '0' }] of lines.entries())
     insertMany(rows, 'journal_lines', {
-      id: `'${kind}_${place}_' || i`,
+      id: `'${kind}_${index}_' || i`,
       entry_id: `'${kind}_' || i`,
       account_id: account,
       debit,
@@ -249,7 +249,7 @@ export function fillYear(): void {
       created_at: `STRFTIME('%Y-%m-%dT%H:%M:%fZ', '2026-01-01', (i * 300) || ' seconds')`,
     })
     addBusyWorkshop(ORDERS, 10)
-    keepStock()
+    recomputeStoredStock()
     recomputeAccountDays(db)
   })
 }

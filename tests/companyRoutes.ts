@@ -3,12 +3,12 @@ import { api as sections } from '../src/api.ts'
 export type Route = [method: string, path: string]
 
 /** All routes of the tenant API. Tests that loop over them cover new routes too. */
-export const routes = sections
+export const companyRoutes = sections
   .filter(({ prefix }) => prefix === '/api/tenant/')
   .flatMap(({ rows }) => rows)
   .flatMap(({ methods, paths }) => methods.flatMap((method) => paths.map((path): Route => [method, path])))
 
-export const nameOf = (route: Route): string => route.join(' ')
+export const routeName = (route: Route): string => route.join(' ')
 
 /** Splits a text with one route a line, such as `GET customers/:id`. */
-export const list = (text: string): string[] => text.trim().split(/\s*\n\s*/)
+export const linesOf = (text: string): string[] => text.trim().split(/\s*\n\s*/)

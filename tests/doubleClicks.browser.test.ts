@@ -4,11 +4,11 @@
  */
 import assert from 'node:assert/strict'
 import { it } from 'node:test'
-import { fillGrandCompany } from './grandCompany.ts'
+import { fillCompanyWithLongTexts } from './grandCompany.ts'
 import { startServer } from './harness.ts'
 import { CONTROLS, type Control, DIALOG, SCREEN, type Walker, walkTabs } from './walk.ts'
 
-fillGrandCompany()
+fillCompanyWithLongTexts()
 const { url } = await startServer()
 
 const IN_ROWS = ':is(tbody tr, li) :is(button, [data-act-click]):visible'
@@ -18,7 +18,7 @@ const clicked = new Set<string>()
 const isNew = ({ kind }: Control): boolean => !clicked.has(kind)
 
 /** The visible effects of clicks: the requests that write, the open dialog and the number of its lines. */
-async function outcome({ page }: Walker, written: readonly string[]): Promise<string> {
+async function effects({ page }: Walker, written: readonly string[]): Promise<string> {
   const title = await page.locator('.modal-title').allTextContents()
   const lines = await page.locator('[data-lines] > tr').count()
   return JSON.stringify({ written, title, lines })
@@ -37,28 +37,28 @@ async function doubleClick(walker: Walker, { kind, element }: Control, place: st
   }
   await element.hover()
   for (const button of [mouse.down, mouse.up]) await button.call(mouse, { clickCount: 1 })
-  await walker.loaded()
-  const once = await outcome(walker, written)
+  await walker.waitUntilLoaded()
+  const once = await effects(walker, written)
   for (const button of [mouse.down, mouse.up]) await button.call(mouse, { clickCount: 2 })
-  await walker.loaded()
-  const twice = await outcome(walker, written)
+  await walker.waitUntilLoaded()
+  const twice = await effects(walker, written)
   walker.onWrite = refuse
   if (twice !== once) faults.push(`${place}, ${kind}: ${once}, then ${twice}`)
 }
 
 async function doubleClickRows(walker: Walker, within: string, place: string): Promise<void> {
-  for await (const control of walker.each(`${within} ${IN_ROWS}`, isNew)) {
+  for await (const control of walker.eachControl(`${within} ${IN_ROWS}`, isNew)) {
     clicked.add(control.kind)
     await doubleClick(walker, control, place)
     if (within === DIALOG) continue
     await doubleClickRows(walker, DIALOG, `${place}, ${control.kind}`)
-    await walker.leave()
+    await walker.returnToTab()
   }
 }
 
 /** Also tests the line buttons of forms that open from the toolbar above a list. */
 async function doubleClickLines(walker: Walker, place: string): Promise<void> {
-  for await (const control of walker.each(`${SCREEN} ${CONTROLS}:not(tr *, li *)`, isNew)) {
+  for await (const control of walker.eachControl(`${SCREEN} ${CONTROLS}:not(tr *, li *)`, isNew)) {
     clicked.add(control.kind)
     await control.press()
     const add = walker.page.locator(`${DIALOG} :is(.table-wrap, table) + button`)
@@ -66,7 +66,7 @@ async function doubleClickLines(walker: Walker, place: string): Promise<void> {
       for (let line = 0; line < 3; line++) await add.first().dispatchEvent('click')
       await doubleClickRows(walker, DIALOG, `${place}, ${control.kind}`)
     }
-    await walker.leave()
+    await walker.returnToTab()
   }
 }
 

@@ -23,7 +23,7 @@ export function addYear(year: number, more: Row = {}): string {
  * Runs `work` as if `year` lasted until the end of the next one. Earlier versions posted like that while the
  * next year was not set up: its documents counted in the year before.
  */
-export function beforeItsYear<T>(year: number, work: () => T): T {
+export function withYearUntilNext<T>(year: number, work: () => T): T {
   const endOn = (day: string) =>
     db.run('UPDATE fiscal_years SET end_date = ? WHERE id = ?', day, `fy_${year}`)
   endOn(`${year + 1}-12-31`)

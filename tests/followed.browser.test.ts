@@ -6,26 +6,26 @@ import assert from 'node:assert/strict'
 import { it } from 'node:test'
 import { isDeepStrictEqual } from 'node:util'
 import { affectsEveryPage, refreshTimingOf, SCREENS } from '../web/shell/screens.ts'
-import { fillGrandCompany } from './grandCompany.ts'
+import { fillCompanyWithLongTexts } from './grandCompany.ts'
 import { COMPANY, PASSWORD, startServer, tokenOf } from './harness.ts'
-import { until } from './until.ts'
+import { waitUntil } from './until.ts'
 import { openWalker } from './walk.ts'
 
 type Values = Record<string, unknown> & { id: string }
 
 const DAY = '2026-03-20'
 
-fillGrandCompany()
+fillCompanyWithLongTexts()
 const server = await startServer()
 
-async function ask<T = Values>(method: string, path: string, body?: object): Promise<T> {
+async function callApi<T = Values>(method: string, path: string, body?: object): Promise<T> {
   const answer = await server.api<T>(method, `tenant/${path}`, body)
   assert.ok(answer.success, `${method} ${path}: ${answer.message}`)
   return answer.data
 }
 
-const first = async (list: string, fits: (row: Values) => unknown = () => true): Promise<Values> => {
-  const row = (await ask<Values[]>('GET', list)).find(fits)
+const findFirst = async (list: string, fits: (row: Values) => unknown = () => true): Promise<Values> => {
+  const row = (await callApi<Values[]>('GET', list)).find(fits)
   assert.ok(row, `There are no ${list}.`)
   return row
 }
@@ -39,14 +39,14 @@ async function addressesOfScreens(): Promise<Map<string, Set<string>>> {
     if (path && request.method() === 'GET') asked.add(path)
   })
   // This screen requests no data of its own, so all these requests belong to the frame.
-  await walker.begin('#/settings/danger-zone')
+  await walker.openApplication('#/settings/danger-zone')
   const ofFrame = asked
 
   const addresses = new Map<string, Set<string>>()
   for (const { route, tabs = [] } of SCREENS) {
     asked = new Set()
     const opened = new Set<string>()
-    await walker.onTabs(`#/${route}`, () => opened.add(new URL(walker.page.url()).hash))
+    await walker.visitTabs(`#/${route}`, () => opened.add(new URL(walker.page.url()).hash))
     // Tabs without a button are opened by their address.
     const others = tabs.map((tab) => `#/${route}/${tab}`).filter((address) => !opened.has(address))
     for (const address of others) await walker.open(address)
@@ -56,14 +56,14 @@ async function addressesOfScreens(): Promise<Map<string, Set<string>>> {
   return addresses
 }
 
-interface News {
+interface LiveEvent {
   module: string
   action: string
 }
 
 /** Subscribes to live events. The returned function gives the events since its previous call. */
-async function listen(): Promise<() => Promise<News[]>> {
-  const heard: News[] = []
+async function subscribeToEvents(): Promise<() => Promise<LiveEvent[]>> {
+  const receivedEvents: LiveEvent[] = []
   const stream = await fetch(`${server.url}/api/events/subscribe?token=${tokenOf()}`)
   const read = async () => {
     let text = ''
@@ -71,7 +71,9 @@ async function listen(): Promise<() => Promise<News[]>> {
       const frames = (text + part).split('\n\n')
       text = frames.pop() ?? ''
       const events = frames.filter((frame) => frame.startsWith('data: ')).map((frame) => frame.slice(6))
-      heard.push(...events.map((event) => JSON.parse(event)).filter(({ type }) => type === 'RECORD_MUTATED'))
+      receivedEvents.push(
+        ...events.map((event) => JSON.parse(event)).filter(({ type }) => type === 'RECORD_MUTATED'),
+      )
     }
   }
   // The stream breaks off when the server ends.
@@ -80,54 +82,54 @@ async function listen(): Promise<() => Promise<News[]>> {
     // Events arrive in order: once that of this sign-in has arrived, so have all earlier ones.
     const credentials = { username: `admin@${COMPANY}.example.com`, password: PASSWORD }
     await server.api('POST', 'auth/login', credentials, null)
-    await until(() => heard.at(-1)?.action === 'LOGIN')
-    return heard.splice(0)
+    await waitUntil(() => receivedEvents.at(-1)?.action === 'LOGIN')
+    return receivedEvents.splice(0)
   }
 }
 
 /** An act for each module, with the request that a page would send. Some build on records of earlier acts. */
-function actsOfAllRooms(): Record<string, () => Promise<unknown>> {
+function actsOfAllModules(): Record<string, () => Promise<unknown>> {
   const made: Record<string, string> = {}
   const goods = async (rate: string) => {
-    const product = await first('products', ({ stock_quantity }) => Number(stock_quantity) > 1000)
-    const { id: warehouse_id } = await first('warehouses')
+    const product = await findFirst('products', ({ stock_quantity }) => Number(stock_quantity) > 1000)
+    const { id: warehouse_id } = await findFirst('warehouses')
     return { warehouse_id, items: [{ product_id: product.id, quantity: 2, [rate]: 100 }], auto_post: true }
   }
-  const account = async (code: string) => (await first('accounts', (row) => row.code === code)).id
+  const account = async (code: string) => (await findFirst('accounts', (row) => row.code === code)).id
   const rename =
     (list: string, name = 'name') =>
     async () =>
-      ask('PUT', `${list}/${(await first(list)).id}`, { [name]: 'اسم جديد' })
+      callApi('PUT', `${list}/${(await findFirst(list)).id}`, { [name]: 'اسم جديد' })
   return {
     'a sale': async () => {
-      const { id: customer_id } = await first('customers')
+      const { id: customer_id } = await findFirst('customers')
       const sale = { customer_id, invoice_date: DAY, ...(await goods('unit_price')) }
-      made.sale = (await ask('POST', 'sales-invoices', sale)).id
+      made.sale = (await callApi('POST', 'sales-invoices', sale)).id
     },
     'a draft of a sale': async () => {
-      const { id: customer_id } = await first('customers')
+      const { id: customer_id } = await findFirst('customers')
       const draft = { customer_id, invoice_date: DAY, ...(await goods('unit_price')), auto_post: false }
-      await ask('POST', 'sales-invoices', draft)
+      await callApi('POST', 'sales-invoices', draft)
     },
     'a move by hand': async () => {
       const { warehouse_id, items } = await goods('')
       const move = { type: 'IN', quantity: 3, productId: items[0]?.product_id, warehouseId: warehouse_id }
-      await ask('POST', 'stock-moves', { ...move, date: DAY })
+      await callApi('POST', 'stock-moves', { ...move, date: DAY })
     },
     'a purchase': async () => {
-      const { id: supplier_id } = await first('suppliers')
-      await ask('POST', 'purchase-invoices', {
+      const { id: supplier_id } = await findFirst('suppliers')
+      await callApi('POST', 'purchase-invoices', {
         supplier_id,
         invoice_date: DAY,
         ...(await goods('unit_cost')),
       })
     },
     'a receipt': () =>
-      ask('POST', 'payments', { type: 'CUSTOMER_RECEIPT', invoice_id: made.sale, amount: 10, date: DAY }),
+      callApi('POST', 'payments', { type: 'CUSTOMER_RECEIPT', invoice_id: made.sale, amount: 10, date: DAY }),
     'a return': async () => {
       const { warehouse_id } = await goods('')
-      const { lines } = await ask<{ lines: Values[] }>('GET', `sales-invoices/${made.sale}`)
-      await ask('POST', 'sales-returns', {
+      const { lines } = await callApi<{ lines: Values[] }>('GET', `sales-invoices/${made.sale}`)
+      await callApi('POST', 'sales-returns', {
         original_invoice_id: made.sale,
         return_date: DAY,
         warehouse_id,
@@ -137,30 +139,30 @@ function actsOfAllRooms(): Record<string, () => Promise<unknown>> {
       })
     },
     'an expense': () =>
-      ask('POST', 'expenses', { category: 'إيجار', description: 'إيجار', amount: 5, date: DAY }),
+      callApi('POST', 'expenses', { category: 'إيجار', description: 'إيجار', amount: 5, date: DAY }),
     'an entry': async () => {
       const lines = [
         { account_id: await account('121000'), debit: 5 },
         { account_id: await account('211000'), credit: 5 },
       ]
-      await ask('POST', 'journal-entries', { date: DAY, description: 'قيد', status: 'POSTED', lines })
+      await callApi('POST', 'journal-entries', { date: DAY, description: 'قيد', status: 'POSTED', lines })
     },
     'a document of the stock': async () => {
       const { warehouse_id, items } = await goods('')
-      const other = await first('warehouses', ({ id }) => id !== warehouse_id)
-      const { id } = await ask('POST', 'warehouse-documents', {
+      const other = await findFirst('warehouses', ({ id }) => id !== warehouse_id)
+      const { id } = await callApi('POST', 'warehouse-documents', {
         docType: 'TRANSFER',
         documentDate: DAY,
         sourceWarehouseId: warehouse_id,
         destinationWarehouseId: other.id,
         items: items.map(({ product_id }) => ({ productId: product_id, quantity: 1 })),
       })
-      await ask('POST', `warehouse-documents/${id}/post`, {})
+      await callApi('POST', `warehouse-documents/${id}/post`, {})
     },
     'a transfer': async () => {
       const { warehouse_id, items } = await goods('')
-      const other = await first('warehouses', ({ id }) => id !== warehouse_id)
-      await ask('POST', 'stock-transfers', {
+      const other = await findFirst('warehouses', ({ id }) => id !== warehouse_id)
+      await callApi('POST', 'stock-transfers', {
         product_id: items[0]?.product_id,
         quantity: 1,
         date: DAY,
@@ -169,13 +171,13 @@ function actsOfAllRooms(): Record<string, () => Promise<unknown>> {
       })
     },
     'the start of a production order': async () => {
-      made.order = (await first('production-orders', ({ status }) => status === 'DRAFT')).id
-      await ask('POST', `production-orders/${made.order}/release`, {})
+      made.order = (await findFirst('production-orders', ({ status }) => status === 'DRAFT')).id
+      await callApi('POST', `production-orders/${made.order}/release`, {})
     },
     'materials for production': () =>
-      ask('POST', `production-orders/${made.order}/issue-materials`, { date: DAY }),
+      callApi('POST', `production-orders/${made.order}/issue-materials`, { date: DAY }),
     'finished goods': () =>
-      ask('POST', `production-orders/${made.order}/receive-fg`, { date: DAY, quantity: 1 }),
+      callApi('POST', `production-orders/${made.order}/receive-fg`, { date: DAY, quantity: 1 }),
     'another name of a product': rename('products'),
     'another name of a customer': rename('customers'),
     'another name of a supplier': rename('suppliers'),
@@ -185,30 +187,43 @@ function actsOfAllRooms(): Record<string, () => Promise<unknown>> {
     'another name of an employee': rename('employees', 'first_name'),
     'another name of a department': rename('departments'),
     'a closed period': async () => {
-      const { id } = await first('accounting-periods', ({ period_number }) => period_number === 12)
-      await ask('POST', `accounting-periods/${id}/close`, {})
+      const { id } = await findFirst('accounting-periods', ({ period_number }) => period_number === 12)
+      await callApi('POST', `accounting-periods/${id}/close`, {})
     },
     'a new year': () =>
-      ask('POST', 'fiscal-years', { name: '2031', start_date: '2031-01-01', end_date: '2031-12-31' }),
+      callApi('POST', 'fiscal-years', { name: '2031', start_date: '2031-01-01', end_date: '2031-12-31' }),
     'a look at another year': async () =>
-      ask('POST', `fiscal-years/${(await first('fiscal-years', ({ name }) => name === '2031')).id}/view`, {}),
-    'the way back to the current year': () => ask('POST', 'fiscal-years/clear-viewing', {}),
+      callApi(
+        'POST',
+        `fiscal-years/${(await findFirst('fiscal-years', ({ name }) => name === '2031')).id}/view`,
+        {},
+      ),
+    'the way back to the current year': () => callApi('POST', 'fiscal-years/clear-viewing', {}),
     'a day at work': async () => {
-      const { id: employee_id } = await first('employees')
+      const { id: employee_id } = await findFirst('employees')
       const hours = { check_in: '08:00', check_out: '16:00' }
-      await ask('POST', 'attendance', { employee_id, attendance_date: DAY, ...hours })
+      await callApi('POST', 'attendance', { employee_id, attendance_date: DAY, ...hours })
     },
     'a new user': () =>
-      ask('POST', 'users', { name: 'منى', username: 'mona', email: 'mona@example.com', password: PASSWORD }),
-    'a new branch': () => ask('POST', 'branches', { name: 'طنطا', code: 'B9' }),
-    'another name of the company': () => ask('PUT', 'profile', { name: 'النيل الجديدة' }),
-    'other decimals': () => ask('PUT', 'settings', { number_decimal_places: 3 }),
+      callApi('POST', 'users', {
+        name: 'منى',
+        username: 'mona',
+        email: 'mona@example.com',
+        password: PASSWORD,
+      }),
+    'a new branch': () => callApi('POST', 'branches', { name: 'طنطا', code: 'B9' }),
+    'another name of the company': () => callApi('PUT', 'profile', { name: 'النيل الجديدة' }),
+    'other decimals': () => callApi('PUT', 'settings', { number_decimal_places: 3 }),
     'a password for sensitive operations': () =>
-      ask('POST', 'transaction-security', { enabled: true, newPassword: '2468', confirmPassword: '2468' }),
+      callApi('POST', 'transaction-security', {
+        enabled: true,
+        newPassword: '2468',
+        confirmPassword: '2468',
+      }),
     'another active year': async () =>
-      ask(
+      callApi(
         'POST',
-        `fiscal-years/${(await first('fiscal-years', ({ name }) => name === '2031')).id}/set-active`,
+        `fiscal-years/${(await findFirst('fiscal-years', ({ name }) => name === '2031')).id}/set-active`,
         {},
       ),
   }
@@ -224,31 +239,31 @@ it('notifies every screen that shows data changed by an act', async () => {
     ])
     return Object.fromEntries(await Promise.all(texts)) as Record<string, string>
   }
-  const readAtStart = () => ask<Values>('GET', 'settings')
-  const told = await listen()
+  const readSettings = () => callApi<Values>('GET', 'settings')
+  const eventsSinceLast = await subscribeToEvents()
   let before = await read()
-  let settings = await readAtStart()
-  const deaf: string[] = []
-  for (const [act, carryOut] of Object.entries(actsOfAllRooms())) {
-    await carryOut()
-    const news = await told()
+  let settings = await readSettings()
+  const missedNotifications: string[] = []
+  for (const [act, perform] of Object.entries(actsOfAllModules())) {
+    await perform()
+    const news = await eventsSinceLast()
     const modules = [...new Set(news.map(({ module }) => module))]
     const isForAll = news.some(({ action }) => affectsEveryPage(action))
     const after = await read()
-    const nowSettings = await readAtStart()
+    const nowSettings = await readSettings()
     if (!isForAll && !isDeepStrictEqual(nowSettings, settings))
-      deaf.push(`Open pages keep their old settings after ${act}.`)
+      missedNotifications.push(`Open pages keep their old settings after ${act}.`)
     settings = nowSettings
     const changed = [...addresses].filter((one) => before[one] !== after[one])
     assert.notDeepEqual(changed, [], `No screen shows ${act}.`)
     for (const screen of SCREENS) {
       const shown = changed.filter((address) => screens.get(screen.route)?.has(address))
       if (shown.length > 0 && !isForAll && !modules.some((module) => refreshTimingOf(screen, module)))
-        deaf.push(
+        missedNotifications.push(
           `${screen.route} is not notified of ${act} (${modules.join(', ')}), which changes ${shown.join(', ')}`,
         )
     }
     before = after
   }
-  assert.deepEqual(deaf, [])
+  assert.deepEqual(missedNotifications, [])
 })

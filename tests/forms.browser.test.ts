@@ -5,15 +5,15 @@ import { isDeepStrictEqual } from 'node:util'
 import type { Locator, Page, Request } from 'playwright-core'
 import { db } from '../src/db/connections.ts'
 import { SCREENS } from '../web/shell/screens.ts'
-import { fillGrandCompany } from './grandCompany.ts'
+import { fillCompanyWithLongTexts } from './grandCompany.ts'
 import { openPage, startServer } from './harness.ts'
-import { becomes } from './until.ts'
-import { answer, CONTROLS, DIALOG, openWalker, SCREEN, SUBMIT, type Walker, walkTabs } from './walk.ts'
+import { waitForValue } from './until.ts'
+import { CONTROLS, DIALOG, fillField, openWalker, SCREEN, SUBMIT, type Walker, walkTabs } from './walk.ts'
 
 /** Ends the loop over missing fields: no form requires more. */
-const MOST_FIELDS = 15
+const MAX_FIELDS = 15
 
-fillGrandCompany()
+fillCompanyWithLongTexts()
 const { url, api } = await startServer()
 
 const faults: string[] = []
@@ -24,7 +24,7 @@ const sentByEnter = new Map<string, Request>()
 const corrected = new Set<string>()
 
 /** Searching inside a form must neither submit nor close it. */
-async function search(page: Page, form: string): Promise<void> {
+async function trySearches(page: Page, form: string): Promise<void> {
   for (const field of await page.locator(`${DIALOG} input[type=search]:visible`).all()) {
     await field.fill('ا')
     await field.press('Enter')
@@ -37,7 +37,7 @@ async function search(page: Page, form: string): Promise<void> {
 }
 
 /** Placeholders without letters that are displayed from right to left: "... 50 20+" for "+20 50 ...". */
-const turnedHints = (page: Page): Promise<string[]> =>
+const findReversedPlaceholders = (page: Page): Promise<string[]> =>
   page.locator('[placeholder]').evaluateAll((fields: HTMLInputElement[]) =>
     fields
       .filter(({ placeholder }) => !/\p{L}/u.test(placeholder) && /\d[ -]|\+/.test(placeholder))
@@ -46,7 +46,7 @@ const turnedHints = (page: Page): Promise<string[]> =>
   )
 
 /** Fields in which the browser would offer earlier entries. */
-const rememberingFields = (page: Page): Promise<string[]> =>
+const findFieldsWithAutocomplete = (page: Page): Promise<string[]> =>
   page
     .locator('input:is([type=text], [type=search], [type=tel], [type=email], :not([type])):visible')
     .evaluateAll((fields: HTMLInputElement[]) =>
@@ -64,9 +64,9 @@ async function correctAmounts(page: Page, form: string): Promise<void> {
   for (const [i, field] of (await page.locator(AMOUNTS).all()).entries()) {
     if ((await field.inputValue()) === '') continue
     const name = (await field.getAttribute('aria-label')) ?? (await field.getAttribute('id'))
-    const expect = async (meant: RegExp, act: string) => {
+    const expect = async (pattern: RegExp, act: string) => {
       const value = await field.inputValue()
-      if (!meant.test(value)) faults.push(`${form}: ${act} into ${name} gives ${value}`)
+      if (!pattern.test(value)) faults.push(`${form}: ${act} into ${name} gives ${value}`)
     }
     corrected.add(`${form}: ${name}`)
     await field.click()
@@ -84,8 +84,8 @@ async function correctAmounts(page: Page, form: string): Promise<void> {
 }
 
 /** All values in a request body, as numbers. Texts become NaN. */
-const figuresIn = (sent: unknown): unknown[] =>
-  typeof sent === 'object' && sent ? Object.values(sent).flatMap(figuresIn) : [Number(sent)]
+const numbersIn = (sent: unknown): unknown[] =>
+  typeof sent === 'object' && sent ? Object.values(sent).flatMap(numbersIn) : [Number(sent)]
 
 /** Submits a form and fills in the field that it leads to, until the form is sent. */
 async function fillIn(walker: Walker, form: string): Promise<void> {
@@ -99,7 +99,7 @@ async function fillIn(walker: Walker, form: string): Promise<void> {
       .evaluateAll((all: HTMLInputElement[]) =>
         all.filter(({ value, defaultValue }) => value !== defaultValue).map(({ value }) => Number(value)),
       )
-    const sent = figuresIn(route.request().postDataJSON())
+    const sent = numbersIn(route.request().postDataJSON())
     const lost = typed.filter((amount) => !sent.includes(amount))
     if (!isSent && lost.length > 0) faults.push(`${form}: it shows ${lost}, and sends ${sent}`)
     isSent = true
@@ -109,13 +109,13 @@ async function fillIn(walker: Walker, form: string): Promise<void> {
   const pressEnter = async (field: Locator) => {
     isEnter = true
     if ((await field.count()) > 0) await field.press('Enter')
-    await walker.loaded()
+    await walker.waitUntilLoaded()
     isEnter = false
   }
   // Some forms can be submitted without any input.
   await pressEnter(page.locator(AMOUNTS).first())
-  const asked = new Set<string>()
-  for (let fields = 0; !isSent && fields < MOST_FIELDS; fields++) {
+  const filledFields = new Set<string>()
+  for (let fields = 0; !isSent && fields < MAX_FIELDS; fields++) {
     const button = page.locator(SUBMIT).last()
     if (await button.isDisabled()) break
     await button.focus()
@@ -129,10 +129,10 @@ async function fillIn(walker: Walker, form: string): Promise<void> {
     }
     const name = (await field.getAttribute('id')) ?? (await field.getAttribute('name')) ?? ''
     // The form still rejects this field after it was filled in, and its message says so.
-    if (asked.has(name)) break
-    asked.add(name)
-    await answer(walker, field)
-    await walker.loaded()
+    if (filledFields.has(name)) break
+    filledFields.add(name)
+    await fillField(walker, field)
+    await walker.waitUntilLoaded()
     await pressEnter(page.locator(`${DIALOG} input:not([role=combobox], [type=checkbox]):focus`))
   }
   walker.onWrite = onWrite
@@ -144,7 +144,9 @@ const visited = new Set<string>()
 async function tryForms(walker: Walker, tab: string): Promise<void> {
   const { page } = walker
   visited.add(new URL(page.url()).hash)
-  faults.push(...(await rememberingFields(page)).map((field) => `${tab}: ${field} offers earlier entries`))
+  faults.push(
+    ...(await findFieldsWithAutocomplete(page)).map((field) => `${tab}: ${field} offers earlier entries`),
+  )
   await tryControls(walker, tab, SCREEN)
 }
 
@@ -155,7 +157,7 @@ async function tryForms(walker: Walker, tab: string): Promise<void> {
 async function tryControls(walker: Walker, place: string, within: string, reopen = async () => {}) {
   const dialog = walker.page.locator(`${DIALOG} .modal-title`)
   const [offeredIn] = await dialog.allTextContents()
-  for await (const { kind, press } of walker.each(
+  for await (const { kind, press } of walker.eachControl(
     `${within} ${CONTROLS}`,
     ({ kind }) => !pressed.has(kind),
   )) {
@@ -166,31 +168,35 @@ async function tryControls(walker: Walker, place: string, within: string, reopen
       const form = `${place}, ${kind}`
       opened.add(form)
       const open = async () => {
-        await walker.leave()
+        await walker.returnToTab()
         await reopen()
         await press()
       }
       await tryControls(walker, form, DIALOG, open)
       await tryForm(walker, form)
     }
-    await walker.leave()
+    await walker.returnToTab()
     await reopen()
   }
 }
 
 async function tryForm(walker: Walker, form: string): Promise<void> {
   const { page } = walker
-  faults.push(...(await rememberingFields(page)).map((field) => `${form}: ${field} offers earlier entries`))
   faults.push(
-    ...(await turnedHints(page)).map((hint) => `${form}: "${hint}" is displayed from right to left`),
+    ...(await findFieldsWithAutocomplete(page)).map((field) => `${form}: ${field} offers earlier entries`),
   )
-  await search(page, form)
+  faults.push(
+    ...(await findReversedPlaceholders(page)).map(
+      (hint) => `${form}: "${hint}" is displayed from right to left`,
+    ),
+  )
+  await trySearches(page, form)
   await correctAmounts(page, form)
   if ((await page.locator(SUBMIT).count()) > 0) await fillIn(walker, form)
 }
 
 /** The numbers of posted entries and of stock moves. */
-const posted = () =>
+const countPosted = () =>
   db.get(
     "SELECT (SELECT COUNT(*) FROM journal_entries WHERE status = 'POSTED') AS entries, (SELECT COUNT(*) FROM stock_moves) AS moves",
   )
@@ -199,7 +205,7 @@ it('a form leads to its missing fields and sends what was typed, and neither sea
   await walkTabs(url, tryForms)
   // Tabs without a button are opened by their address.
   const walker = await openWalker(url)
-  await walker.begin()
+  await walker.openApplication()
   const addresses = SCREENS.flatMap(({ route, tabs = [] }) => tabs.map((tab) => `#/${route}/${tab}`))
   for (const address of addresses.filter((one) => !visited.has(one))) {
     await walker.open(address)
@@ -207,9 +213,9 @@ it('a form leads to its missing fields and sends what was typed, and neither sea
   }
   assert.ok(opened.size > 40, `Too few forms found: ${[...opened]}`)
   for (const [form, request] of sentByEnter) {
-    const before = posted()
+    const before = countPosted()
     await api(request.method(), request.url().split('/api/')[1] ?? '', request.postDataJSON())
-    if (!isDeepStrictEqual(posted(), before))
+    if (!isDeepStrictEqual(countPosted(), before))
       faults.push(`${form}: is posted by a stray press of the Enter key`)
   }
   assert.ok(corrected.size > 40, `Too few amounts found: ${[...corrected]}`)
@@ -222,5 +228,5 @@ it('the sign-up page displays placeholders with numbers from left to right', asy
   await page.evaluate(() => {
     for (const step of document.querySelectorAll<HTMLElement>('[hidden]')) step.hidden = false
   })
-  await becomes(() => turnedHints(page), [])
+  await waitForValue(() => findReversedPlaceholders(page), [])
 })

@@ -52,28 +52,28 @@ const NOTE =
   'يسلم على دفعات أسبوعية حسب جدول التوريد المعتمد من إدارة المشروعات، مع مراجعة شهادات المنشأ والجودة لكل دفعة قبل دخولها المخزن الرئيسي.'
 
 /** Makes 12 records, a few more than a laptop shows of a list. */
-const dozen = <T>(make: (i: number, place: string) => T): T[] =>
+const makeTwelve = <T>(make: (i: number, place: string) => T): T[] =>
   Array.from({ length: 12 }, (_, i) => make(i, PLACES[i % PLACES.length] as string))
 
 const dayOf = (i: number) => addDays('2026-03-01', i * 9)
 
-export function fillGrandCompany(): void {
+export function fillCompanyWithLongTexts(): void {
   fillBelievableYear()
   db.transaction(() => {
     const stores = PLACES.map((place) =>
       createWarehouse(ctx, { name: `المخزن المركزي للخامات والمنتجات التامة - فرع ${place}` }),
     ).map(({ id }) => id) as [string, string, ...string[]]
     const products = addProducts(stores)
-    trade(products, stores[0])
-    moveStock(products, stores)
-    produce(products, stores)
-    keepBooks()
-    employ()
+    addTrade(products, stores[0])
+    addStockDocuments(products, stores)
+    addProductionOrders(products, stores)
+    addJournalEntries()
+    addEmployees()
   })
 }
 
 function addProducts(warehouse_ids: readonly string[]): string[] {
-  return dozen((i, place) => {
+  return makeTwelve((i, place) => {
     const { id } = createProduct(ctx, {
       name: `كابل نحاس معزول متعدد الأقطاب مقاوم للحريق ${16 * (i + 1)} مم² - توريد ${place}`,
       sku: `CBL-XLPE-2026-${String(i + 1).padStart(4, '0')}`,
@@ -93,11 +93,11 @@ function addProducts(warehouse_ids: readonly string[]): string[] {
   })
 }
 
-function trade(products: readonly string[], warehouse_id: string): void {
+function addTrade(products: readonly string[], warehouse_id: string): void {
   for (const side of [SIDES.sales, SIDES.purchases]) {
     const kind = side.name === 'sales' ? CUSTOMERS : SUPPLIERS
     const word = side.name === 'sales' ? 'للمقاولات العمومية والتجارة' : 'لصناعة الكابلات والمهمات الكهربائية'
-    dozen((i, place) => {
+    makeTwelve((i, place) => {
       const party = createParty(ctx, kind, {
         name: `الشركة المصرية الحديثة ${word} (فرع ${place} ${i + 1})`,
         phone: '01001234567, 0222345678',
@@ -141,7 +141,7 @@ function trade(products: readonly string[], warehouse_id: string): void {
       }
     })
   }
-  dozen((i, place) =>
+  makeTwelve((i, place) =>
     createExpense(ctx, {
       category: 'إيجار',
       description: `إيجار معرض ومخزن فرع ${place} عن الربع ${i + 1}، ${NOTE}`,
@@ -151,8 +151,11 @@ function trade(products: readonly string[], warehouse_id: string): void {
   )
 }
 
-function moveStock(products: readonly string[], [main, shop]: readonly [string, string, ...string[]]): void {
-  dozen((i) => {
+function addStockDocuments(
+  products: readonly string[],
+  [main, shop]: readonly [string, string, ...string[]],
+): void {
+  makeTwelve((i) => {
     const { id } = createDocument(ctx, {
       docType: ['RECEIPT', 'ISSUE', 'TRANSFER'][i % 3],
       documentDate: dayOf(i),
@@ -167,7 +170,7 @@ function moveStock(products: readonly string[], [main, shop]: readonly [string, 
     })
     if (i !== 11) postDocument(ctx, id)
   })
-  dozen((i) => {
+  makeTwelve((i) => {
     const productId = products[i] as string
     createLot(ctx, {
       productId,
@@ -179,8 +182,8 @@ function moveStock(products: readonly string[], [main, shop]: readonly [string, 
   })
 }
 
-function produce(products: readonly string[], [main, shop]: readonly string[]): void {
-  dozen((i, place) => {
+function addProductionOrders(products: readonly string[], [main, shop]: readonly string[]): void {
+  makeTwelve((i, place) => {
     const product = createProduct(ctx, {
       name: `لوحة توزيع كهربائية رئيسية ${400 * (i + 1)} أمبير - طراز ${place}`,
       sku: `PNL-MDB-2026-${1000 + i}`,
@@ -219,10 +222,10 @@ function produce(products: readonly string[], [main, shop]: readonly string[]): 
 }
 
 /** Adds opening, adjustment and manual entries with several lines. */
-function keepBooks(): void {
+function addJournalEntries(): void {
   const account = (code: string) => getKnownAccount(COMPANY, code)?.id ?? ''
   for (const reference_type of ['OPENING', 'ADJUSTMENT', 'MANUAL'])
-    dozen((i, place) =>
+    makeTwelve((i, place) =>
       createJournalEntry(ctx, {
         date: dayOf(i),
         description: `تسوية مستحقات مشروع ${place}: ${NOTE}`,
@@ -240,9 +243,9 @@ function keepBooks(): void {
     )
 }
 
-function employ(): void {
+function addEmployees(): void {
   const [leave] = getLeaveTypes(ctx, {})
-  dozen((i, place) => {
+  makeTwelve((i, place) => {
     const department = createMaster(ctx, DEPARTMENTS, {
       name: `الإدارة العامة للمشروعات والتركيبات الكهربائية - قطاع ${place} ${i + 1}`,
       description: NOTE,

@@ -5,7 +5,7 @@ import { appPaths } from '../src/db/paths.ts'
 import { findChromium } from './chromium.ts'
 import { openPage } from './harness.ts'
 import { notOnWindows } from './platform.ts'
-import { becomes } from './until.ts'
+import { waitForValue } from './until.ts'
 
 it('starts the browser again if it crashes on launch', notOnWindows, async () => {
   const start = join(appPaths().home, 'start')
@@ -17,5 +17,5 @@ exec "${findChromium().executablePath}" "$@"
   writeFileSync(start, script, { mode: 0o755 })
   process.env.QORVELIUM_CHROMIUM = start
   const page = await openPage('data:text/html,<p>ready</p>')
-  await becomes(async () => [await page.innerText('p'), existsSync(crashed)], ['ready', true])
+  await waitForValue(async () => [await page.innerText('p'), existsSync(crashed)], ['ready', true])
 })

@@ -5,7 +5,7 @@ import { recomputeStockDays } from '../src/db/stockDays.ts'
  * Recomputes what services store beside stock moves, for moves that were inserted without them: quantities by
  * day, current quantities, and the cost of each product in each year.
  */
-export function keepStock(): void {
+export function recomputeStoredStock(): void {
   recomputeStockDays(db)
   db.run(
     `INSERT INTO warehouse_stock (id, company_id, warehouse_id, product_id, quantity)

@@ -4,7 +4,7 @@
  */
 import type { CDPSession, Page } from 'playwright-core'
 
-export const HAND_MS = 130
+export const TYPING_MS = 130
 const BURST_MS = 45
 const SCANNER_MS = 8
 
@@ -21,11 +21,11 @@ const KEYS: Record<string, [code: number, text?: string]> = {
 }
 
 /** The physical keys of the characters that tests type on an Arabic keyboard. */
-const PLACES: Record<string, string> = { ' ': 'Space', ش: 'KeyA', ؤ: 'KeyC' }
+const PHYSICAL_KEYS: Record<string, string> = { ' ': 'Space', ش: 'KeyA', ؤ: 'KeyC' }
 
-function placeOf(key: string): string {
+function physicalKeyOf(key: string): string {
   if (/^\d$/.test(key)) return `Digit${key}`
-  return /^[a-z]$/.test(key) ? `Key${key.toUpperCase()}` : (PLACES[key] ?? key)
+  return /^[a-z]$/.test(key) ? `Key${key.toUpperCase()}` : (PHYSICAL_KEYS[key] ?? key)
 }
 
 export const SHIFT = 8
@@ -44,7 +44,7 @@ export class Keyboard {
     return new Keyboard(await page.context().newCDPSession(page))
   }
 
-  async press(key: string, afterMs = HAND_MS, modifiers = 0): Promise<void> {
+  async press(key: string, afterMs = TYPING_MS, modifiers = 0): Promise<void> {
     this.#wait(afterMs)
     await Promise.all([this.#move('Down', key, modifiers), this.#move('Up', key, modifiers)])
   }
@@ -57,7 +57,7 @@ export class Keyboard {
   #move(to: 'Down' | 'Up', key: string, modifiers = 0): Promise<unknown> {
     const [windowsVirtualKeyCode = 0, text = key.length === 1 ? key : undefined] = KEYS[key] ?? []
     const type = to === 'Up' ? 'keyUp' : text ? 'keyDown' : 'rawKeyDown'
-    const event = { key, code: placeOf(key), windowsVirtualKeyCode, modifiers }
+    const event = { key, code: physicalKeyOf(key), windowsVirtualKeyCode, modifiers }
     const timestamp = this.#seconds
     return this.#session.send('Input.dispatchKeyEvent', {
       ...event,
@@ -68,14 +68,14 @@ export class Keyboard {
   }
 
   type(text: string): Promise<void> {
-    return this.#pressAll([...text], HAND_MS)
+    return this.#pressAll([...text], TYPING_MS)
   }
 
   /** Types as fast as a practised typist, who presses the next key before releasing the last one. */
   async burst(text: string, end = 'Tab'): Promise<void> {
     const keys = [...text, end]
     const moves = keys.flatMap((key, i) => {
-      this.#wait(i === 0 ? 2 * HAND_MS : BURST_MS)
+      this.#wait(i === 0 ? 2 * TYPING_MS : BURST_MS)
       const last = keys[i - 1]
       return [this.#move('Down', key), ...(last ? [this.#move('Up', last)] : [])]
     })
@@ -90,6 +90,6 @@ export class Keyboard {
 
   /** Sends all keys without waiting for the page: the browser queues them, as it does for a real keyboard. */
   async #pressAll(keys: readonly string[], eachMs: number): Promise<void> {
-    await Promise.all(keys.map((key, i) => this.press(key, i === 0 ? 2 * HAND_MS : eachMs)))
+    await Promise.all(keys.map((key, i) => this.press(key, i === 0 ? 2 * TYPING_MS : eachMs)))
   }
 }

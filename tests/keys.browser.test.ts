@@ -1,6 +1,7 @@
 /** Types and scans into the forms of accounting, sales and purchasing. */
 import { it } from 'node:test'
-import { tryKeys } from './keys.ts'
-import { isOfTrade } from './walk.ts'
+import { testRandomTyping } from './keys.ts'
+import { isTradeScreen } from './walk.ts'
 
-it('forms send what they show and keep the focus during random typing and scanning', () => tryKeys(isOfTrade))
+it('forms send what they show and keep the focus during random typing and scanning', () =>
+  testRandomTyping(isTradeScreen))

@@ -8,29 +8,29 @@ import { db } from '../src/db/connections.ts'
 import { createProduct } from '../src/stock/products/creation.ts'
 import { createInvoice } from '../src/trading/invoices/creation.ts'
 import { SIDES } from '../src/trading/sides.ts'
-import { fillGrandCompany } from './grandCompany.ts'
+import { fillCompanyWithLongTexts } from './grandCompany.ts'
 import { startServer } from './harness.ts'
-import { HAND_MS, Keyboard, SHIFT } from './keyboard.ts'
-import { numbersFrom, pick } from './random.ts'
-import { becomes } from './until.ts'
+import { Keyboard, SHIFT, TYPING_MS } from './keyboard.ts'
+import { pick, seededNumbers } from './random.ts'
+import { waitForValue } from './until.ts'
 import { ctxOf } from './users.ts'
-import { answer, chooseLists, DIALOG, SUBMIT, type Walker, walkTabs } from './walk.ts'
+import { chooseListOptions, DIALOG, fillField, SUBMIT, type Walker, walkTabs } from './walk.ts'
 
 /** The number of random acts in a form, and in one with fields that choose records. */
-const TIMES = 12
-const TIMES_WITH_CHOICES = 45
+const ACTS_PER_FORM = 12
+const ACTS_WITH_CHOICES = 45
 /** A response is held back for this many key presses at most. */
-const LATEST_KEYS = 4
+const MAX_DELAY_KEYS = 4
 /** Ends the loop over missing fields: no form requires more. */
-const MOST_FIELDS = 30
+const MAX_FIELDS = 30
 
 /**
  * Codes of existing records, and one that no record has. The code of another product begins with that one,
  * but a form must not choose that product by itself.
  */
-const KNOWN = ['7077', '7088']
-const UNKNOWN = '7099'
-const NOT_MEANT = 'ظظظ'
+const KNOWN_CODES = ['7077', '7088']
+const UNKNOWN_CODE = '7099'
+const SIMILAR_PRODUCT = 'ظظظ'
 
 const ctx = ctxOf()
 const WAREHOUSES = () => db.all<{ id: string }>('SELECT id FROM warehouses').map(({ id }) => id)
@@ -42,11 +42,11 @@ function addProduct(sku: string, name: string): void {
 }
 
 function fillCompany(): void {
-  fillGrandCompany()
-  for (const code of KNOWN) addProduct(code, `صنف ${code}`)
-  addProduct(`${UNKNOWN}1`, NOT_MEANT)
+  fillCompanyWithLongTexts()
+  for (const code of KNOWN_CODES) addProduct(code, `صنف ${code}`)
+  addProduct(`${UNKNOWN_CODE}1`, SIMILAR_PRODUCT)
   for (const side of [SIDES.sales, SIDES.purchases])
-    for (const invoice_number of KNOWN)
+    for (const invoice_number of KNOWN_CODES)
       createInvoice(ctx, side, {
         invoice_number,
         invoice_date: '2026-01-05',
@@ -60,7 +60,7 @@ const NAMES = ['products', 'customers', 'suppliers', 'employees', 'accounts']
   .join(' UNION ALL ')
 
 /** The acts of a user with their relative frequencies. Those not listed in `#act` are single keys. */
-const HABITS = {
+const ACT_FREQUENCIES = {
   Tab: 5,
   back: 1,
   ' ': 3,
@@ -76,7 +76,7 @@ const HABITS = {
   go: 3,
   search: 2,
 }
-const ACTS = Object.entries(HABITS).flatMap(([act, often]) => Array<string>(often).fill(act))
+const ACTS = Object.entries(ACT_FREQUENCIES).flatMap(([act, often]) => Array<string>(often).fill(act))
 
 /** Holds back responses for a number of key presses. */
 class LateAnswers {
@@ -144,7 +144,7 @@ interface View {
  * Returns null once the form is closed. Waits for a frame first, because an element that disappears keeps the
  * focus until then.
  */
-const look = (page: Page): Promise<View | null> =>
+const readForm = (page: Page): Promise<View | null> =>
   page.evaluate(async (dialog): Promise<View | null> => {
     await new Promise((drawn) => requestAnimationFrame(() => setTimeout(drawn)))
     const box = document.querySelector(dialog)
@@ -200,12 +200,12 @@ class Typist {
     this.#form = form
     this.#keyboard = keyboard
     this.#answers = answers
-    this.#draw = numbersFrom(seed)
+    this.#draw = seededNumbers(seed)
     this.#newCode = String(800_000 + seed)
   }
 
   /** Records each fault once, because it usually persists during the next acts. */
-  #blame(fault: string): void {
+  #recordFault(fault: string): void {
     if (this.#blamed.has(fault)) return
     this.#blamed.add(fault)
     faults.push(`${this.#form}: ${fault} after ${this.#done.slice(-6).join(', ')}`)
@@ -216,11 +216,11 @@ class Typist {
     // Add a product while the form is open, as a colleague would.
     addProduct(this.#newCode, `صنف ${this.#newCode}`)
     this.#names = new Map(db.all<{ id: string; name: string }>(NAMES).map(({ id, name }) => [id, name]))
-    let before = await look(this.#walker.page)
-    const most = before?.choices.length ? TIMES_WITH_CHOICES : TIMES
+    let before = await readForm(this.#walker.page)
+    const most = before?.choices.length ? ACTS_WITH_CHOICES : ACTS_PER_FORM
     while (before && this.#done.length < most) {
       await this.#act(before)
-      const after = await look(this.#walker.page)
+      const after = await readForm(this.#walker.page)
       if (after) this.#check(after, before)
       before = after
     }
@@ -235,10 +235,10 @@ class Typist {
       (one) => (one !== 'Escape' || hasOpenList) && (choices.length > 0 || !['go', 'search'].includes(one)),
     )
     const act = isLeaving ? 'Tab' : pick(acts, this.#draw)
-    const codes = act === 'search' ? KNOWN : [...KNOWN, this.#newCode, UNKNOWN]
+    const codes = act === 'search' ? KNOWN_CODES : [...KNOWN_CODES, this.#newCode, UNKNOWN_CODE]
     const code = pick(codes, this.#draw)
     this.#done.push(act === 'scan' || act === 'search' ? `${act} ${code}` : act)
-    if (act === 'back') await keyboard.press('Tab', HAND_MS, SHIFT)
+    if (act === 'back') await keyboard.press('Tab', TYPING_MS, SHIFT)
     else if (act === 'scan') await keyboard.scan(code)
     else if (act === 'go') await this.#goToChoice(choices)
     else if (act === 'search') await this.#search(code, choices)
@@ -261,49 +261,50 @@ class Typist {
     await this.#settle()
     await keyboard.type(code)
     await keyboard.press('ArrowDown')
-    const pointed = await look(page)
-    if (pointed?.marked.includes(NOT_MEANT)) this.#hasPointedAtOther = true
+    const pointed = await readForm(page)
+    if (pointed?.marked.includes(SIMILAR_PRODUCT)) this.#hasPointedAtOther = true
     await keyboard.press('Enter')
     await this.#settle()
-    const taken = (await look(page))?.choices.find(({ field }) => field === searched)
+    const taken = (await readForm(page))?.choices.find(({ field }) => field === searched)
     if (!pointed?.marked || !taken?.id) return
     const isSame = taken.text.includes(pointed.marked) || pointed.marked.includes(taken.text)
-    if (!isSame) this.#blame(`takes ${taken.text} instead of ${pointed.marked}`)
+    if (!isSame) this.#recordFault(`takes ${taken.text} instead of ${pointed.marked}`)
   }
 
   #settle(): Promise<void> {
-    return this.#answers.rest(() => this.#walker.loaded())
+    return this.#answers.rest(() => this.#walker.waitUntilLoaded())
   }
 
   #check({ lost, marked, choices, lines, amounts }: View, before: View): void {
-    if (lost) this.#blame(`the focus is lost to ${lost}`)
+    if (lost) this.#recordFault(`the focus is lost to ${lost}`)
     const [act = '', code = ''] = this.#done.at(-1)?.split(' ') ?? []
-    if (act.startsWith('Arrow') && marked.includes(NOT_MEANT)) this.#hasPointedAtOther = true
+    if (act.startsWith('Arrow') && marked.includes(SIMILAR_PRODUCT)) this.#hasPointedAtOther = true
     for (const { field, text, id, isBeingTyped, isRefused } of choices) {
       const held = this.#names.get(id) ?? ''
       const isSo = id ? text.includes(held) : text === '' || isRefused
-      if (!isBeingTyped && !isSo) this.#blame(`${field} shows "${text}" and holds "${held}"`)
-      if (held === NOT_MEANT && !this.#hasPointedAtOther)
-        this.#blame(`${field} chooses a product that nobody entered`)
+      if (!isBeingTyped && !isSo) this.#recordFault(`${field} shows "${text}" and holds "${held}"`)
+      if (held === SIMILAR_PRODUCT && !this.#hasPointedAtOther)
+        this.#recordFault(`${field} chooses a product that nobody entered`)
     }
-    const hasOther = lines.some(({ goods }) => goods === NOT_MEANT)
-    if (hasOther && !this.#hasPointedAtOther) this.#blame('a line has a product that nobody entered')
+    const hasOther = lines.some(({ goods }) => goods === SIMILAR_PRODUCT)
+    if (hasOther && !this.#hasPointedAtOther) this.#recordFault('a line has a product that nobody entered')
     const isOfGoods = choices.some(({ field }) => /prod/i.test(field))
     const changed = amounts.find((amount) => amount.includes(code) && !before.amounts.includes(amount))
-    if (isOfGoods && act === 'scan' && changed) this.#blame(`a scanned code changes an amount to ${changed}`)
+    if (isOfGoods && act === 'scan' && changed)
+      this.#recordFault(`a scanned code changes an amount to ${changed}`)
   }
 
   /** Checks that a request has the lines that the form shows. */
   async compare(route: Route): Promise<void> {
     const { items }: { items?: SentItem[] } = route.request().postDataJSON() ?? {}
-    const lines = (await look(this.#walker.page))?.lines ?? []
+    const lines = (await readForm(this.#walker.page))?.lines ?? []
     if (!items || lines.length === 0) return
     const shown = lines.map(({ goods, quantity }) => `${Number(quantity)} ${goods}`)
     const sent = items.map(({ product_id, productId, raw_material_id, description, quantity }) => {
       const id = product_id ?? productId ?? raw_material_id
       return `${quantity} ${id ? this.#names.get(id) : `(${description})`}`
     })
-    if (`${sent}` !== `${shown}`) this.#blame(`sends ${sent} but shows ${shown}`)
+    if (`${sent}` !== `${shown}`) this.#recordFault(`sends ${sent} but shows ${shown}`)
   }
 
   /**
@@ -312,18 +313,18 @@ class Typist {
    */
   async send(isSent: () => boolean): Promise<void> {
     const { page } = this.#walker
-    for (let fields = 0; fields < MOST_FIELDS && !isSent(); fields++) {
+    for (let fields = 0; fields < MAX_FIELDS && !isSent(); fields++) {
       if (!(await page.locator(SUBMIT).count())) return
       await page.locator(SUBMIT).last().focus()
       await this.#walker.press(page.locator(SUBMIT).last())
       const isAtWork = async () => (await page.locator(`${SUBMIT}[aria-busy]`).count()) > 0
-      await becomes(isAtWork, false).catch(() => this.#blame('its button stays busy'))
+      await waitForValue(isAtWork, false).catch(() => this.#recordFault('its button stays busy'))
       if (await isAtWork()) return
-      await this.#walker.loaded()
+      await this.#walker.waitUntilLoaded()
       const field = page.locator(`${DIALOG} :is(input, select, textarea):focus`)
       if (isSent() || !(await field.count())) return
-      await answer(this.#walker, field)
-      await this.#walker.loaded()
+      await fillField(this.#walker, field)
+      await this.#walker.waitUntilLoaded()
     }
   }
 }
@@ -346,10 +347,10 @@ async function typeIntoForms(walker: Walker, tab: string): Promise<void> {
       sent.add(form)
       return onWrite(route)
     }
-    await chooseLists(walker)
-    const draw = numbersFrom(seed)
+    await chooseListOptions(walker)
+    const draw = seededNumbers(seed)
     const hold = async (route: Route) => {
-      if (route.request().method() === 'GET') await answers.holdBack(draw(LATEST_KEYS + 1))
+      if (route.request().method() === 'GET') await answers.holdBack(draw(MAX_DELAY_KEYS + 1))
       await route.fallback()
     }
     await page.route('**/api/**', hold)
@@ -364,7 +365,7 @@ async function typeIntoForms(walker: Walker, tab: string): Promise<void> {
  * Types and scans into the forms of the selected screens. Fails if a field shows another record than it
  * holds, if a form sends other lines than it shows, or if the focus is lost.
  */
-export async function tryKeys(isMeant: (screen: string) => boolean): Promise<void> {
+export async function testRandomTyping(isMeant: (screen: string) => boolean): Promise<void> {
   fillCompany()
   const { url } = await startServer()
   await walkTabs(url, typeIntoForms, { isMeant })

@@ -1,7 +1,7 @@
 /** Types and scans into the forms of the screens that `keys.browser.test.ts` leaves out. */
 import { it } from 'node:test'
-import { tryKeys } from './keys.ts'
-import { isOfTrade } from './walk.ts'
+import { testRandomTyping } from './keys.ts'
+import { isTradeScreen } from './walk.ts'
 
 it('forms send what they show and keep the focus during random typing and scanning', () =>
-  tryKeys((screen) => !isOfTrade(screen)))
+  testRandomTyping((screen) => !isTradeScreen(screen)))

@@ -9,7 +9,7 @@ import './documentKinds.ts'
 import { COMPANY, startServer, tokenOf } from './harness.ts'
 
 const REQUESTS = 30
-const ANSWERED = 5
+const RESPONSES_BEFORE_KILL = 5
 
 insertRow('customers', { id: 'cust', company_id: COMPANY, code: 'C1', name: 'مكتبة الأمل' })
 insertRow('warehouses', { id: 'wh', company_id: COMPANY, code: 'W1', name: 'المخزن', is_default: 1 })
@@ -27,7 +27,7 @@ tokenOf()
 const items = ['prd_1', 'prd_2', 'prd_3'].map((product_id) => ({ product_id, quantity: 2, unit_price: 10 }))
 
 /** Finds incomplete sales, and balances or quantities that differ from the sales. */
-const HALF = `
+const INCOMPLETE_DOCUMENTS = `
   SELECT invoice.id FROM sales_invoices invoice WHERE status <> 'POSTED'
     OR (SELECT COUNT(*) FROM sales_invoice_lines WHERE invoice_id = invoice.id) <> 3
     OR (SELECT COUNT(*) FROM stock_moves WHERE reference_id = invoice.id) <> 3
@@ -46,7 +46,7 @@ it('keeps every confirmed sale, and only complete ones, when the server is kille
       const { success, data } = await server.api<{ id: string }>('POST', 'tenant/sales-invoices', sale)
       assert.ok(success)
       confirmed.push(data.id)
-      if (confirmed.length === ANSWERED) server.process.kill('SIGKILL')
+      if (confirmed.length === RESPONSES_BEFORE_KILL) server.process.kill('SIGKILL')
     }
     const ended = once(server.process, 'exit')
     await Promise.allSettled(Array.from({ length: REQUESTS }, sell))
@@ -54,9 +54,9 @@ it('keeps every confirmed sale, and only complete ones, when the server is kille
 
     // The next start recovers the write-ahead log that the killed process has left.
     await (await startServer()).stop()
-    assert.deepEqual(db.all(HALF), [])
+    assert.deepEqual(db.all(INCOMPLETE_DOCUMENTS), [])
     assertBooksAgree(`kill ${round}`)
     for (const id of confirmed) assert.ok(db.get('SELECT 1 FROM sales_invoices WHERE id = ?', id), id)
-    assert.ok(confirmed.length >= ANSWERED && confirmed.length < REQUESTS)
+    assert.ok(confirmed.length >= RESPONSES_BEFORE_KILL && confirmed.length < REQUESTS)
   }
 })

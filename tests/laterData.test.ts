@@ -33,15 +33,15 @@ function folderWith(name: string, version: number, file = join(home, name, 'qorv
   return join(home, name)
 }
 
-const later = (MIGRATIONS.at(-1)?.version ?? 0) + 1
+const laterVersion = (MIGRATIONS.at(-1)?.version ?? 0) + 1
 // One migration was removed from the program, so its number is missing before this one.
-const dropped =
+const versionAfterGap =
   MIGRATIONS.findLast(({ version }, at) => MIGRATIONS[at - 1]?.version !== version - 1)?.version ?? 0
 
 it('refuses to open newer data, and changes neither of the two databases', async () => {
-  const company = folderWith('company', later)
-  const platform = folderWith('platform', later, join(home, 'platform', 'data', 'qorvelium.db'))
-  const known = folderWith('known', dropped - 1)
+  const company = folderWith('company', laterVersion)
+  const platform = folderWith('platform', laterVersion, join(home, 'platform', 'data', 'qorvelium.db'))
+  const known = folderWith('known', versionAfterGap - 1)
   const starts: Record<string, string>[] = [
     { QORVELIUM_DATA_DIR: company },
     { QORVELIUM_HOME: platform, QORVELIUM_DATA_DIR: known },
@@ -65,7 +65,7 @@ it('refuses to open newer data, and changes neither of the two databases', async
 })
 
 it('refuses to restore a newer backup or to open its folder, and keeps the current data', () => {
-  const folder = folderWith('later', later)
+  const folder = folderWith('later', laterVersion)
   const file = join(folder, 'qorvelium.db')
   const check = validateBackupFile(file)
   assert.match(check.valid ? '' : check.error, OLDER)
@@ -81,9 +81,9 @@ it('refuses to restore a newer backup or to open its folder, and keeps the curre
 })
 
 it('accepts data with a migration that was removed since, and makes a backup before it runs missing ones', async () => {
-  const folder = folderWith('earlier', dropped - 1)
+  const folder = folderWith('earlier', versionAfterGap - 1)
   const file = new Connection(join(folder, 'qorvelium.db'), [])
-  file.run('DELETE FROM schema_migrations WHERE version = ?', later - 1)
+  file.run('DELETE FROM schema_migrations WHERE version = ?', laterVersion - 1)
   file.close()
   const server = await startServer({ QORVELIUM_DATA_DIR: folder })
   assert.equal((await server.api('GET', 'setup/status')).status, 200)
@@ -91,7 +91,7 @@ it('accepts data with a migration that was removed since, and makes a backup bef
   await server.stop()
   const kept = validateBackupFile(made ?? '')
   assert.ok(kept.valid)
-  assert.notEqual(kept.schemaVersion, later - 1)
+  assert.notEqual(kept.schemaVersion, laterVersion - 1)
   const again = await startServer({ QORVELIUM_DATA_DIR: folder })
   assert.doesNotMatch(again.output(), /safety backup/)
 })

@@ -6,12 +6,12 @@ import assert from 'node:assert/strict'
 import { it } from 'node:test'
 import type { Page } from 'playwright-core'
 import { db } from '../src/db/connections.ts'
-import { fillGrandCompany } from './grandCompany.ts'
+import { fillCompanyWithLongTexts } from './grandCompany.ts'
 import { startServer } from './harness.ts'
 import { layoutFaults } from './layoutFaults.ts'
 import { DIALOG, SCREEN, type Walker, walkTabs } from './walk.ts'
 
-fillGrandCompany()
+fillCompanyWithLongTexts()
 for (const table of ['companies', 'customers', 'suppliers', 'employees', 'products', 'warehouses'])
   db.run(`UPDATE ${table} SET name = 'LG ' || name`)
 for (const table of ['companies', 'customers', 'suppliers'])
@@ -26,7 +26,7 @@ const printed = new Set<string>()
 const opened = new Set<string>()
 
 /** Cells that display a name on the wrong side of the number before it: "LG - INV-1" for "INV-1 - LG". */
-const joinedNames = (page: Page): Promise<string[]> =>
+const findSwappedNames = (page: Page): Promise<string[]> =>
   page.locator('td').evaluateAll((cells) => {
     const placeOf = (text: Text, index: number) => {
       const range = document.createRange()
@@ -53,14 +53,14 @@ const joinedNames = (page: Page): Promise<string[]> =>
     return joined
   })
 
-async function lookAt(page: Page, name: string): Promise<void> {
+async function checkTextDirection(page: Page, name: string): Promise<void> {
   const turned = (await page.evaluate(layoutFaults)).filter((fault) => /wrong side|backwards/.test(fault))
-  faults.push(...[...turned, ...(await joinedNames(page))].map((fault) => `${name}: ${fault}`))
+  faults.push(...[...turned, ...(await findSwappedNames(page))].map((fault) => `${name}: ${fault}`))
 }
 
 /** Prints each kind of document that a screen or dialog offers and that has not been printed yet. */
-async function printAll(walker: Walker, place: string, name: string): Promise<void> {
-  const offered = walker.each(
+async function printDocuments(walker: Walker, place: string, name: string): Promise<void> {
+  const offered = walker.eachControl(
     `${place} [data-act-click]:has(use[href$=print])`,
     ({ kind }) => !printed.has(kind),
   )
@@ -74,7 +74,7 @@ async function printAll(walker: Walker, place: string, name: string): Promise<vo
     await walker.page.evaluate(() => globalThis.QorveliumNotifications?.clearAll())
     if (!paper) continue
     await paper.locator('.print-table, .print-footer').first().waitFor()
-    await lookAt(paper, `${name}, ${await paper.title()}`)
+    await checkTextDirection(paper, `${name}, ${await paper.title()}`)
     await paper.close()
   }
 }
@@ -82,8 +82,8 @@ async function printAll(walker: Walker, place: string, name: string): Promise<vo
 it('displays Arabic names that begin with Latin letters from right to left, on screen and in print', async () => {
   await walkTabs(url, async (walker, tab) => {
     const look = async (place: string, name: string) => {
-      await lookAt(walker.page, name)
-      await printAll(walker, place, name)
+      await checkTextDirection(walker.page, name)
+      await printDocuments(walker, place, name)
     }
     await look(SCREEN, tab)
     await walker.openDialogs(opened, (kind) => look(DIALOG, `${tab}, ${kind}`))

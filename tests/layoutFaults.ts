@@ -10,13 +10,13 @@ export function layoutFaults(): string[] {
   const named = (element: Element, text = element.textContent ?? ''): string =>
     `${element.tagName.toLowerCase()}.${element.getAttribute('class')} "${text.trim().slice(0, 40)}"`
 
-  const tooWide = (): string[] =>
+  const widerThanWindow = (): string[] =>
     [document.documentElement, root, ...root.querySelectorAll('.modal-body')]
       .filter(({ scrollWidth, clientWidth }) => scrollWidth > clientWidth + 1)
       .map((part) => `${part.scrollWidth - part.clientWidth}px wider than the window: ${named(part, '')}`)
 
   /** Scrolling tables that have no room for three rows between their header and totals. */
-  function* tooLow(): Generator<string> {
+  function* lowTables(): Generator<string> {
     for (const place of root.querySelectorAll<HTMLElement>('.table-wrap')) {
       const { tHead, tFoot, tBodies } = place.querySelector('table') ?? {}
       const shown = [tHead, tFoot, ...[...(tBodies?.[0]?.rows ?? [])].slice(0, 3)]
@@ -26,27 +26,27 @@ export function layoutFaults(): string[] {
   }
 
   /** Wider fields may cut off their text: it is a name, which the open list shows in full. In pixels. */
-  const WIDEST_CHOICE = 288
+  const MAX_CHECKED_WIDTH = 288
 
   const SHORT_FIELDS = ':is(.toolbar, .table) select, [type=date], [inputmode=decimal]'
 
   /** Filters, choices in table rows, dates and amounts that cut off their text. */
-  function* cutChoices(): Generator<string> {
-    const pen = document.createElement('canvas').getContext('2d') as CanvasRenderingContext2D
+  function* cutFields(): Generator<string> {
+    const canvas = document.createElement('canvas').getContext('2d') as CanvasRenderingContext2D
     for (const field of root.querySelectorAll<HTMLSelectElement | HTMLInputElement>(SHORT_FIELDS)) {
       const { font, paddingLeft, paddingRight } = getComputedStyle(field)
       const chosen = 'options' in field ? (field.selectedOptions[0]?.text ?? '') : field.value
       const text = field.type === 'date' ? 'mm/dd/yyyy  ▾' : chosen
       const room = field.clientWidth - Number.parseFloat(paddingLeft) - Number.parseFloat(paddingRight)
-      pen.font = font
-      const lacking = Math.round(pen.measureText(text).width - room)
-      if (field.offsetWidth > 0 && field.offsetWidth < WIDEST_CHOICE && lacking > 2)
+      canvas.font = font
+      const lacking = Math.round(canvas.measureText(text).width - room)
+      if (field.offsetWidth > 0 && field.offsetWidth < MAX_CHECKED_WIDTH && lacking > 2)
         yield `${lacking}px too narrow for its text: ${named(field, text)}`
     }
   }
 
   /** A table row whose name is out of sight while one of its fields has the focus. */
-  function* namelessRow(): Generator<string> {
+  function* rowWithoutName(): Generator<string> {
     const field = document.activeElement
     const name = field?.closest('.modal-body tbody tr')?.querySelector('td')
     if (name) field?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
@@ -60,10 +60,10 @@ export function layoutFaults(): string[] {
   const AMOUNTS = '.num, .figure-value'
   const SCROLLERS = '.table-wrap, .modal-body, #app-view-container'
   /** Elements under which scrolled texts may disappear. */
-  const EDGES = 'thead, tfoot, .topbar, .modal-header, .modal-footer, .invoice-sums, .toast'
+  const COVERING_EDGES = 'thead, tfoot, .topbar, .modal-header, .modal-footer, .invoice-sums, .toast'
 
   /** Whether an element between a text and its box cuts off the overflow, for instance with an ellipsis. */
-  function isEnded(element: HTMLElement, box: Element): boolean {
+  function isClipped(element: HTMLElement, box: Element): boolean {
     for (let one: Element | null = element; one && one !== box; one = one.parentElement)
       if (getComputedStyle(one).overflowX !== 'visible') return true
     return false
@@ -73,10 +73,10 @@ export function layoutFaults(): string[] {
   function coverAt(x: number, y: number, amount: HTMLElement, box: Element): Element | null {
     const { left, right, top, bottom } = (amount.closest(SCROLLERS) ?? root).getBoundingClientRect()
     const seen = x >= left && x <= right && y >= top && y <= bottom ? document.elementFromPoint(x, y) : null
-    return !seen || seen.closest(EDGES) || box.contains(seen) || seen.contains(amount) ? null : seen
+    return !seen || seen.closest(COVERING_EDGES) || box.contains(seen) || seen.contains(amount) ? null : seen
   }
 
-  function* unreadable(): Generator<string> {
+  function* unreadableTexts(): Generator<string> {
     const texts = document.createTreeWalker(root, NodeFilter.SHOW_TEXT)
     const range = document.createRange()
     while (texts.nextNode()) {
@@ -89,7 +89,8 @@ export function layoutFaults(): string[] {
 
       const frame = box.getBoundingClientRect()
       const outside = Math.round(Math.max(frame.left - left, right - frame.right))
-      if (outside > 1 && !isEnded(parent, box)) yield `${outside}px outside its box: ${named(box, text.data)}`
+      if (outside > 1 && !isClipped(parent, box))
+        yield `${outside}px outside its box: ${named(box, text.data)}`
 
       if (!parent.closest(AMOUNTS)) continue
       for (const x of [left + 2, right - 2]) {
@@ -107,7 +108,7 @@ export function layoutFaults(): string[] {
   }
 
   /** Single-line Arabic texts that begin on the left, as happens if their first word is Latin. */
-  function* backwards(): Generator<string> {
+  function* textsFromWrongSide(): Generator<string> {
     for (const cell of root.querySelectorAll<HTMLElement>('td, dd, .badge, .figure-value, .num, .code')) {
       const texts: Text[] = []
       const walker = document.createTreeWalker(cell, NodeFilter.SHOW_TEXT)
@@ -134,28 +135,28 @@ export function layoutFaults(): string[] {
    * Texts that keep their own direction in an Arabic sentence: dates, signed amounts, digits with letters,
    * code prefixes, folders, and names of percentages.
    */
-  const ORDERED =
+  const LEFT_TO_RIGHT_TEXTS =
     /(?<![\w/.-])(?:\d{4}-\d\d-\d\d|[+-](?:[A-Z]{3}\s)?\d[\d,.]*|\d+[a-z]+|[A-Z]+-\.{3}|[a-z]+\/(?!\w)|[a-z]+\s%)/gi
 
   /** Writes options and placeholders into the page, because they cannot be measured in their fields. */
-  function unmarkedWritten(): HTMLElement {
+  function copyOptionsAndPlaceholders(): HTMLElement {
     const place = root.appendChild(document.createElement('div'))
     const choices = [...root.querySelectorAll('option')].map(({ text }) => text)
     const hints = [...root.querySelectorAll<HTMLInputElement>('[placeholder]')].map(
       (field) => field.placeholder,
     )
-    const labels = [...choices, ...hints].filter((text) => text.match(ORDERED))
+    const labels = [...choices, ...hints].filter((text) => text.match(LEFT_TO_RIGHT_TEXTS))
     for (const label of new Set(labels)) place.appendChild(document.createElement('p')).textContent = label
     return place
   }
 
   /** Dates, signed amounts and similar texts that an Arabic sentence displays backwards. */
-  function* turned(): Generator<string> {
-    const unmarked = unmarkedWritten()
+  function* reversedTexts(): Generator<string> {
+    const unmarked = copyOptionsAndPlaceholders()
     const texts = document.createTreeWalker(root, NodeFilter.SHOW_TEXT)
     while (texts.nextNode()) {
       const text = texts.currentNode as Text
-      for (const { index, 0: found } of text.data.matchAll(ORDERED)) {
+      for (const { index, 0: found } of text.data.matchAll(LEFT_TO_RIGHT_TEXTS)) {
         const first = glyph(text, index)
         const last = glyph(text, index + found.trimEnd().length - 1)
         if (first.width > 0 && first.left > last.left && Math.abs(first.top - last.top) < 4)
@@ -177,7 +178,7 @@ export function layoutFaults(): string[] {
   }
 
   /** Columns in which only some amounts show their currency. */
-  function* unlikeAmounts(): Generator<string> {
+  function* mixedCurrencies(): Generator<string> {
     for (const { rows } of root.querySelectorAll('tbody')) {
       const ways = new Map<number, Set<boolean>>()
       for (const { cells } of [...rows].slice(0, 40))
@@ -193,7 +194,7 @@ export function layoutFaults(): string[] {
   }
 
   /** Sticky parts of a dialog that reach below its edge. */
-  function* slipped(): Generator<string> {
+  function* stickyBelowEdge(): Generator<string> {
     for (const body of root.querySelectorAll('.modal-body'))
       for (const part of body.querySelectorAll(':scope > *, :scope > * > *')) {
         const { position, bottom: kept } = getComputedStyle(part)
@@ -206,7 +207,7 @@ export function layoutFaults(): string[] {
   }
 
   /** Controls that a notification covers: users go on working while it is shown. */
-  function* underNotice(): Generator<string> {
+  function* controlsUnderNotification(): Generator<string> {
     const edge = root.getBoundingClientRect().top
     for (const notice of document.querySelectorAll('.toast')) {
       const { left, right, top, bottom } = notice.getBoundingClientRect()
@@ -221,7 +222,7 @@ export function layoutFaults(): string[] {
   }
 
   /** Texts whose colour has a meaning, such as a warning, but is overridden by the element around them. */
-  function* paintedOver(): Generator<string> {
+  function* overriddenColours(): Generator<string> {
     const sample = root.appendChild(document.createElement('i'))
     for (const tone of ['success', 'warning', 'danger', 'info', 'soft']) {
       sample.className = `text-${tone}`
@@ -233,7 +234,7 @@ export function layoutFaults(): string[] {
   }
 
   /** More than one filled button: only the main action of a screen or dialog is filled. */
-  function* severalFilled(): Generator<string> {
+  function* severalFilledButtons(): Generator<string> {
     const sample = root.appendChild(document.createElement('i'))
     sample.className = 'btn btn-primary'
     const { backgroundColor } = getComputedStyle(sample)
@@ -245,17 +246,17 @@ export function layoutFaults(): string[] {
   }
 
   const finders = [
-    severalFilled,
-    paintedOver,
-    cutChoices,
-    unreadable,
-    namelessRow,
-    backwards,
-    turned,
+    severalFilledButtons,
+    overriddenColours,
+    cutFields,
+    unreadableTexts,
+    rowWithoutName,
+    textsFromWrongSide,
+    reversedTexts,
     cutAmounts,
-    unlikeAmounts,
-    slipped,
-    underNotice,
+    mixedCurrencies,
+    stickyBelowEdge,
+    controlsUnderNotification,
   ]
-  return [...new Set([...tooWide(), ...tooLow(), ...finders.flatMap((find) => [...find()])])]
+  return [...new Set([...widerThanWindow(), ...lowTables(), ...finders.flatMap((find) => [...find()])])]
 }

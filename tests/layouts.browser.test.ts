@@ -4,35 +4,35 @@
  */
 import assert from 'node:assert/strict'
 import { it } from 'node:test'
-import { barriers } from './barriers.ts'
-import { fillGrandCompany } from './grandCompany.ts'
+import { findAccessibilityFaults } from './barriers.ts'
+import { fillCompanyWithLongTexts } from './grandCompany.ts'
 import { startServer } from './harness.ts'
-import { LAPTOP, PHONE, prepare, tryLayouts } from './layouts.ts'
-import { isOfTrade, openWalker } from './walk.ts'
+import { LAPTOP, PHONE, showLongNotification, testLayouts } from './layouts.ts'
+import { isTradeScreen, openWalker } from './walk.ts'
 
-fillGrandCompany()
+fillCompanyWithLongTexts()
 const { url } = await startServer()
 
 const walker = await openWalker(url)
 const { page } = walker
-await walker.begin()
-await prepare(walker)
+await walker.openApplication()
+await showLongNotification(walker)
 
-it('tabs and dialogs have no layout or accessibility faults', () => tryLayouts(url, isOfTrade))
+it('tabs and dialogs have no layout or accessibility faults', () => testLayouts(url, isTradeScreen))
 
 it('the frame has no accessibility faults on a laptop or a phone', async () => {
   for (const size of [PHONE, LAPTOP]) {
     await page.setViewportSize(size)
-    await walker.loaded()
-    assert.deepEqual(await barriers(page), [])
+    await walker.waitUntilLoaded()
+    assert.deepEqual(await findAccessibilityFaults(page), [])
   }
 })
 
 it('the menus of the top bar have no accessibility faults', async () => {
   for (const menu of ['#notif-btn', '#user-menu-btn']) {
     await page.locator(menu).click()
-    await walker.loaded()
-    assert.deepEqual(await barriers(page), [])
+    await walker.waitUntilLoaded()
+    assert.deepEqual(await findAccessibilityFaults(page), [])
   }
   await page.keyboard.press('Escape')
 })
@@ -55,7 +55,7 @@ it('each field of a new invoice is visible when the Tab key reaches it', async (
     if (covered) hidden.push(covered)
   }
   assert.deepEqual(hidden, [])
-  await walker.leave()
+  await walker.returnToTab()
 })
 
 it('the menu closes after a choice on a tablet in landscape format', async () => {

@@ -1,7 +1,7 @@
 /** Checks the layout and accessibility of tabs and dialogs on a laptop and a phone. */
 import assert from 'node:assert/strict'
 import type { Page } from 'playwright-core'
-import { barriers } from './barriers.ts'
+import { findAccessibilityFaults } from './barriers.ts'
 import { layoutFaults } from './layoutFaults.ts'
 import { DIALOG, SCREEN, type Walker, walkTabs } from './walk.ts'
 
@@ -13,7 +13,7 @@ export const PHONE = { width: 390, height: 800 }
 /**
  * Shows a long notification that never disappears, so that `layoutFaults` finds the controls that it covers.
  */
-export async function prepare({ page }: Walker): Promise<void> {
+export async function showLongNotification({ page }: Walker): Promise<void> {
   await page.setViewportSize(LAPTOP)
   await page.evaluate(
     (message) => void globalThis.QorveliumNotifications?.show(message, 'success', { duration: 1e9 }),
@@ -24,7 +24,7 @@ export async function prepare({ page }: Walker): Promise<void> {
 /**
  * Types dates into the filters of a report while an earlier request is still running, and reports lost input.
  */
-async function lostFilters(page: Page): Promise<string[]> {
+async function findLostFilterInput(page: Page): Promise<string[]> {
   const bar = 'form[role=search]:has([type=date])'
   const within = (await page.locator(DIALOG).count()) > 0 ? DIALOG : SCREEN
   const days = page.locator(`${within} ${bar} [type=date]`)
@@ -50,7 +50,7 @@ async function lostFilters(page: Page): Promise<string[]> {
 }
 
 /** Lists that need horizontal scrolling on a laptop. */
-const hiddenColumns = (page: Page): Promise<string[]> =>
+const findListsTooWide = (page: Page): Promise<string[]> =>
   page
     .locator(
       `${SCREEN} :is([id^=table-container-], #bom-rows, #movement-rows, #leave-requests, #hr-attendance > .table-wrap)`,
@@ -68,19 +68,19 @@ const hiddenColumns = (page: Page): Promise<string[]> =>
  * Checks the open dialog or screen in both sizes. Leaves the page in the second size, with which the next
  * check begins.
  */
-async function look({ page }: Walker): Promise<string[]> {
-  const seen = async () => [...(await page.evaluate(layoutFaults)), ...(await hiddenColumns(page))]
+async function checkBothSizes({ page }: Walker): Promise<string[]> {
+  const seen = async () => [...(await page.evaluate(layoutFaults)), ...(await findListsTooWide(page))]
   // The frame is the same on all screens, and `layouts.browser.test.ts` checks it.
   const part = (await page.locator(DIALOG).count()) > 0 ? DIALOG : SCREEN
-  const found = [...(await barriers(page, part)), ...(await seen())]
+  const found = [...(await findAccessibilityFaults(page, part)), ...(await seen())]
   await page.setViewportSize(page.viewportSize()?.width === PHONE.width ? LAPTOP : PHONE)
   // Styles that depend on the scroll position change a frame later.
   await page.evaluate(() => new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn))))
-  return [...found, ...(await seen()), ...(await lostFilters(page))]
+  return [...found, ...(await seen()), ...(await findLostFilterInput(page))]
 }
 
 /** The buttons with an icon that call a member of `erpModules`. */
-const signedButtons = (page: Page): Promise<{ member: string; sign: string }[]> =>
+const readIconButtons = (page: Page): Promise<{ member: string; sign: string }[]> =>
   page.locator('[data-act-click]:has(use)').evaluateAll((buttons) =>
     buttons
       .map((button) => ({
@@ -95,27 +95,27 @@ const signedButtons = (page: Page): Promise<{ member: string; sign: string }[]> 
   )
 
 /** Checks all tabs of the selected screens, and each kind of dialog that they open. */
-export async function tryLayouts(url: string, isMeant: (screen: string) => boolean): Promise<void> {
+export async function testLayouts(url: string, isMeant: (screen: string) => boolean): Promise<void> {
   const faults: string[] = []
   const opened = new Set<string>()
   /**
    * The first icon of each member of `erpModules`, and where it was seen. Other buttons must use the same.
    */
-  const signs = new Map<string, { sign: string; name: string }>()
-  const lookAt = async (walker: Walker, name: string) => {
-    for (const { member, sign } of await signedButtons(walker.page)) {
-      const first = signs.get(member) ?? { sign, name }
-      signs.set(member, first)
+  const icons = new Map<string, { sign: string; name: string }>()
+  const check = async (walker: Walker, name: string) => {
+    for (const { member, sign } of await readIconButtons(walker.page)) {
+      const first = icons.get(member) ?? { sign, name }
+      icons.set(member, first)
       if (first.sign !== sign)
         faults.push(`${name}: ${member} has the icon "${sign}", but "${first.sign}" in ${first.name}`)
     }
-    for (const fault of await look(walker)) faults.push(`${name}: ${fault}`)
+    for (const fault of await checkBothSizes(walker)) faults.push(`${name}: ${fault}`)
   }
-  const lookAround = async (walker: Walker, tab: string) => {
-    await lookAt(walker, tab)
-    await walker.openDialogs(opened, (kind) => lookAt(walker, `${tab}, ${kind}`))
+  const checkTab = async (walker: Walker, tab: string) => {
+    await check(walker, tab)
+    await walker.openDialogs(opened, (kind) => check(walker, `${tab}, ${kind}`))
   }
-  await walkTabs(url, lookAround, { prepare, isMeant })
+  await walkTabs(url, checkTab, { prepare: showLongNotification, isMeant })
   assert.ok(opened.size > 20, `Too few dialogs found: ${[...opened]}`)
   assert.deepEqual(faults, [])
 }

@@ -2,19 +2,19 @@
 import assert from 'node:assert/strict'
 import { it } from 'node:test'
 import type { Route } from 'playwright-core'
-import { fillGrandCompany } from './grandCompany.ts'
+import { fillCompanyWithLongTexts } from './grandCompany.ts'
 import { startServer } from './harness.ts'
-import { becomes } from './until.ts'
+import { waitForValue } from './until.ts'
 import { type Walker, walkTabs } from './walk.ts'
 
-fillGrandCompany()
+fillCompanyWithLongTexts()
 const { url } = await startServer()
 
 /** A screen that sends no requests. */
-const ELSEWHERE = '#/apps'
+const EMPTY_SCREEN = '#/apps'
 
 /** Requests of the page itself, which continue on every screen. */
-const OF_PAGE = /tenant\/(settings|notifications)\b/
+const REQUESTS_OF_PAGE = /tenant\/(settings|notifications)\b/
 
 const goTo = ({ page }: Walker, address: string): Promise<void> =>
   page.evaluate(async (hash) => {
@@ -34,20 +34,21 @@ it('aborts the requests of a screen or tab when the user leaves it', async () =>
     async (walker, tab) => {
       const address = await walker.page.evaluate(() => location.hash)
       tabs.set(address, [...(tabs.get(address) ?? []), tab])
-      await goTo(walker, ELSEWHERE)
+      await goTo(walker, EMPTY_SCREEN)
       const asked: Route[] = []
       held.set(walker, asked)
       await goTo(walker, address)
-      await goTo(walker, ELSEWHERE)
-      const goingOn = () => asked.map((route) => route.request()).filter((request) => !request.failure())
-      await becomes(() => [tab, ...goingOn().map((request) => request.url())], [tab])
+      await goTo(walker, EMPTY_SCREEN)
+      const runningRequests = () =>
+        asked.map((route) => route.request()).filter((request) => !request.failure())
+      await waitForValue(() => [tab, ...runningRequests().map((request) => request.url())], [tab])
       held.delete(walker)
-      await walker.leave()
+      await walker.returnToTab()
     },
     {
       prepare: async (walker) => {
         await walker.page.route('**/api/**', (route) => {
-          const asked = OF_PAGE.test(route.request().url()) ? undefined : held.get(walker)
+          const asked = REQUESTS_OF_PAGE.test(route.request().url()) ? undefined : held.get(walker)
           return asked ? asked.push(route) : route.fallback()
         })
       },

@@ -1,7 +1,7 @@
 /** Searching and sorting in every list. */
 import assert from 'node:assert/strict'
 import { it } from 'node:test'
-import { fillGrandCompany } from './grandCompany.ts'
+import { fillCompanyWithLongTexts } from './grandCompany.ts'
 import { startServer } from './harness.ts'
 import { walkTabs } from './walk.ts'
 
@@ -9,7 +9,7 @@ declare const erpSearchEngine: Record<'handleInput' | 'clearSearch', (list: stri
 declare const erpSortEngine: { handleSortChange(list: string, field: string): void }
 declare function settled(): Promise<void>
 
-fillGrandCompany()
+fillCompanyWithLongTexts()
 const { url } = await startServer()
 
 it('finds a row by each word that it shows, and groups equal values of a sorted column', async () => {

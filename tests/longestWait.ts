@@ -3,25 +3,25 @@
  * that the main thread was blocked since the previous message. It counts CPU milliseconds, so that a busy
  * machine makes no difference.
  */
-const worked = () => {
+const cpuMs = () => {
   const { user, system } = process.threadCpuUsage()
   return (user + system) / 1000
 }
 
 let longest = 0
-let before = worked()
+let before = cpuMs()
 
-function look(): void {
-  const now = worked()
+function measure(): void {
+  const now = cpuMs()
   longest = Math.max(longest, now - before)
   before = now
 }
 
-setInterval(look, 5).unref()
+setInterval(measure, 5).unref()
 
 process.on('message', (message) => {
   if (message !== 'longest wait') return
-  look()
+  measure()
   process.send?.({ longest })
   longest = 0
 })

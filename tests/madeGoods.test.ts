@@ -19,7 +19,7 @@ import { createReturn } from '../src/trading/returns/creation.ts'
 import { SIDES } from '../src/trading/sides.ts'
 import { assertBooksAgree, assertStockAgrees } from './books.ts'
 import { COMPANY, ctxOf } from './harness.ts'
-import { BAG, BREAD, bill, FLOUR, order, SALT, SHOP, stockUp } from './workshop.ts'
+import { addBill, addOrder, BAG, BREAD, FLOUR, SALT, SHOP, stockUp } from './workshop.ts'
 
 const ctx = ctxOf()
 generateFiscalYearPeriods(ctx, 'fy_2026')
@@ -36,37 +36,37 @@ const sell = () =>
   })
 
 it('goods that come back from a sale or from production keep the cost at which they left', () => {
-  const recipe = bill()
-  const made = releaseProductionOrder(ctx, order(recipe, 10).id).id
+  const recipe = addBill()
+  const made = releaseProductionOrder(ctx, addOrder(recipe, 10).id).id
   issueMaterialsToProduction(ctx, made, {})
   receiveFinishedGoods(ctx, made, { quantity: 10 })
-  const costs = (laborCost: number, after: string, expected: [number, number]) => {
+  const assertCosts = (laborCost: number, after: string, expected: [number, number]) => {
     const { stock_quantity, cost_price } = getProduct(COMPANY, BREAD) ?? {}
     assert.deepEqual([stock_quantity, cost_price], expected, after)
     updateBom(ctx, recipe, { laborCost })
   }
 
   const voided = sell()
-  costs(94, 'all are sold', [0, 2.1])
+  assertCosts(94, 'all are sold', [0, 2.1])
   voidInvoice(ctx, SIDES.sales, voided.id, 'خطأ')
-  costs(194, 'their invoice is void', [10, 2.1])
+  assertCosts(194, 'their invoice is void', [10, 2.1])
   const { id, lines } = sell()
-  costs(194, 'all are sold again', [0, 21.1])
+  assertCosts(194, 'all are sold again', [0, 21.1])
   createReturn(ctx, SIDES.sales, {
     original_invoice_id: id,
     return_date: '2026-03-03',
     auto_post: true,
     lines: [{ original_line_id: lines[0]?.id, loose_quantity: 4 }],
   })
-  costs(294, 'four are sent back', [4, 2.1])
+  assertCosts(294, 'four are sent back', [4, 2.1])
 
   const items = [{ rawMaterialId: BREAD, quantity: 1 }]
-  const crumbs = bill({ finishedProductId: SALT, outputUnit: 'kg', yieldQuantity: 1, items })
-  const using = releaseProductionOrder(ctx, order(crumbs, 4, { sourceWarehouseId: SHOP }).id).id
+  const crumbs = addBill({ finishedProductId: SALT, outputUnit: 'kg', yieldQuantity: 1, items })
+  const using = releaseProductionOrder(ctx, addOrder(crumbs, 4, { sourceWarehouseId: SHOP }).id).id
   issueMaterialsToProduction(ctx, using, {})
-  costs(294, 'all are used', [0, 31.1])
+  assertCosts(294, 'all are used', [0, 31.1])
   returnMaterialsFromProduction(ctx, using, { productId: BREAD, quantity: 3 })
-  costs(294, 'three are left over', [3, 2.1])
+  assertCosts(294, 'three are left over', [3, 2.1])
 
   assertStockAgrees()
   assertBooksAgree()

@@ -9,47 +9,47 @@ import { ADMIN_KEYS } from '../src/backoffice/keys.ts'
 import { platformInquiriesDb } from '../src/db/central.ts'
 import { insertRow } from '../src/db/rows.ts'
 import { ADMIN, COMPANY, OTHER_COMPANY, PLATFORM_ADMIN, signIn } from './harness.ts'
-import { filled, NO_DAY, NO_NUMBER, type SignedIn, send } from './strangeRequests.ts'
+import { bodyWith, INVALID_DATE, INVALID_NUMBER, type SignedIn, sendChecked } from './strangeRequests.ts'
 import {
-  crossings,
   fillTables,
-  ownPath,
-  pathWith,
-  strangeIds,
-  strangeReferences,
-  strangeRows,
+  findCrossReferences,
+  otherCompanyIds,
+  otherCompanyReferences,
+  pathWithId,
+  pathWithOwnRecord,
+  readOtherCompanyRows,
 } from './strangers.ts'
 
 const LONG = 'ض'.repeat(100_000)
-const NO_IDS = ['null', '%00', '1e999', encodeURIComponent(LONG.slice(0, 1000))]
+const INVALID_IDS = ['null', '%00', '1e999', encodeURIComponent(LONG.slice(0, 1000))]
 
-const NONSENSE = [
+const MALFORMED_BODIES = [
   // First, because a later request may end the session, and anonymous requests may not be this long.
-  filled(LONG),
+  bodyWith(LONG),
   'null',
   '[]',
   '"text"',
   '{"broken',
-  filled(null),
-  filled([null, [], {}]),
-  filled({ id: {} }),
-  filled('\u0000'),
-  NO_DAY,
-  NO_NUMBER,
-  filled(-1),
-  filled('?').replaceAll('"?"', '1e999'),
+  bodyWith(null),
+  bodyWith([null, [], {}]),
+  bodyWith({ id: {} }),
+  bodyWith('\u0000'),
+  INVALID_DATE,
+  INVALID_NUMBER,
+  bodyWith(-1),
+  bodyWith('?').replaceAll('"?"', '1e999'),
 ]
 
 /** Otherwise valid bodies that refer to records of the other company. */
-const STRANGE = strangeReferences.map((references) => {
+const FOREIGN_BODIES = otherCompanyReferences.map((references) => {
   const lines = [{ debit: 5 }, { credit: 5 }].map((side) => ({ ...references, ...side, quantity: 1 }))
   const texts = { name: 'x', description: 'x', reason: 'x', date: '2026-03-15' }
-  return JSON.stringify({ ...texts, ...references, ids: strangeIds, lines, items: lines })
+  return JSON.stringify({ ...texts, ...references, ids: otherCompanyIds, lines, items: lines })
 })
 
 type Caller = Pick<SignedIn, 'seesAll'> & { userId: string }
 
-const DELEGATE = 'user_delegate'
+const DELEGATED_ADMIN = 'user_delegate'
 
 /**
  * Back office routes are called by an administrator with all rights, but for one company only, and by the
@@ -57,15 +57,15 @@ const DELEGATE = 'user_delegate'
  */
 const callersOf = (prefix: string): Caller[] =>
   prefix === '/api/superadmin/'
-    ? [{ userId: DELEGATE }, { userId: PLATFORM_ADMIN, seesAll: true }]
+    ? [{ userId: DELEGATED_ADMIN }, { userId: PLATFORM_ADMIN, seesAll: true }]
     : [{ userId: ADMIN }]
 
 before(() => {
   const person = { name: 'ندى', username: 'nada', email: 'nada@platform.example', status: 'ACTIVE' }
-  insertRow('users', { id: DELEGATE, ...person, is_super_admin: 1, company_access_scope: 'SELECTED' })
-  insertRow('admin_company_assignments', { admin_id: DELEGATE, company_id: COMPANY })
+  insertRow('users', { id: DELEGATED_ADMIN, ...person, is_super_admin: 1, company_access_scope: 'SELECTED' })
+  insertRow('admin_company_assignments', { admin_id: DELEGATED_ADMIN, company_id: COMPANY })
   for (const permission_key of ADMIN_KEYS)
-    insertRow('admin_permissions', { admin_id: DELEGATE, permission_key })
+    insertRow('admin_permissions', { admin_id: DELEGATED_ADMIN, permission_key })
   // A route deletes the other company. After that, only this copy says to which company its audit entry
   // belongs.
   const act = { action: 'UPDATE', module: 'SUPER_ADMIN', entity_type: 'Platform' }
@@ -73,24 +73,26 @@ before(() => {
   insertRow('central_audit_logs', { id, company_id: OTHER_COMPANY, ...act }, platformInquiriesDb)
 })
 
-async function tryEverything(caller: SignedIn, method: string, prefix: string, path: string): Promise<void> {
-  const own = prefix + ownPath(path)
-  const others = path.includes(':') ? [...NO_IDS, ...strangeIds].map((id) => prefix + pathWith(path, id)) : []
+async function sendMalformed(caller: SignedIn, method: string, prefix: string, path: string): Promise<void> {
+  const own = prefix + pathWithOwnRecord(path)
+  const others = path.includes(':')
+    ? [...INVALID_IDS, ...otherCompanyIds].map((id) => prefix + pathWithId(path, id))
+    : []
 
   if (method === 'GET') {
-    const queries = strangeIds.map((id) => `?id=${id}&date=x&page=1e999&limit=-1`)
+    const queries = otherCompanyIds.map((id) => `?id=${id}&date=x&page=1e999&limit=-1`)
     queries.push('?page=1e308&limit=1e308&offset=1e308')
     const targets = [own, ...others, ...queries.map((query) => own + query)]
     // Requests that only read can run in parallel.
     for (let first = 0; first < targets.length; first += 16)
-      await Promise.all(targets.slice(first, first + 16).map((target) => send(caller, method, target)))
+      await Promise.all(targets.slice(first, first + 16).map((target) => sendChecked(caller, method, target)))
     return
   }
-  for (const body of [...NONSENSE, ...STRANGE]) await send(caller, method, own, body)
-  for (const target of others) await send(caller, method, target, STRANGE[0])
+  for (const body of [...MALFORMED_BODIES, ...FOREIGN_BODIES]) await sendChecked(caller, method, own, body)
+  for (const target of others) await sendChecked(caller, method, target, FOREIGN_BODIES[0])
 }
 
-export function tryMalformed(sections: typeof api): void {
+export function testMalformedRequests(sections: typeof api): void {
   for (const { prefix, rows } of sections) {
     for (const { methods, paths } of rows) {
       for (const { userId, seesAll } of callersOf(prefix)) {
@@ -98,11 +100,11 @@ export function tryMalformed(sections: typeof api): void {
           const caller = { token: signIn(userId), seesAll }
           // Restore what requests to earlier routes have deleted.
           fillTables()
-          const before = strangeRows()
+          const before = readOtherCompanyRows()
           for (const method of methods)
-            for (const path of paths) await tryEverything(caller, method, prefix, path)
-          if (!seesAll) assert.deepEqual(strangeRows(), before)
-          assert.deepEqual(crossings(), [])
+            for (const path of paths) await sendMalformed(caller, method, prefix, path)
+          if (!seesAll) assert.deepEqual(readOtherCompanyRows(), before)
+          assert.deepEqual(findCrossReferences(), [])
         })
       }
     }

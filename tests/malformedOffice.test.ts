@@ -1,6 +1,7 @@
 /** Malformed requests to the back office and to all other routes outside the tenant API. */
 import { describe } from 'node:test'
 import { api } from '../src/api.ts'
-import { tryMalformed } from './malformed.ts'
+import { testMalformedRequests } from './malformed.ts'
 
-describe('malformed requests', () => tryMalformed(api.filter(({ prefix }) => prefix !== '/api/tenant/')))
+describe('malformed requests', () =>
+  testMalformedRequests(api.filter(({ prefix }) => prefix !== '/api/tenant/')))

@@ -6,7 +6,7 @@ import { ADMIN, openPage, startServer } from './harness.ts'
 declare const erpModules: Record<string, unknown>
 
 /** The ways in which source files name members of `erpModules`. */
-const CALLS = [
+const MEMBER_PATTERNS = [
   /\b(?:call|renderer|switchTab|action): '([a-z]\w+)'/g,
   /\bcall(?:OnClick|Member)\(\s*'(\w+)'/g,
   /\bheaderButton\([^,]+,\s*'(\w+)'/g,
@@ -22,7 +22,9 @@ it('every member of erpModules that a screen calls by name exists', async () => 
   ])
   const texts = files.filter((file) => !file.includes('.test.')).map((file) => readFileSync(file, 'utf8'))
   const called = new Set(
-    texts.flatMap((text) => CALLS.flatMap((call) => [...text.matchAll(call)].map(([, name = '']) => name))),
+    texts.flatMap((text) =>
+      MEMBER_PATTERNS.flatMap((call) => [...text.matchAll(call)].map(([, name = '']) => name)),
+    ),
   )
   assert.ok(called.size > 100, `Only ${called.size} names found.`)
 

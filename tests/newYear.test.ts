@@ -24,7 +24,7 @@ import { createPayrollRecord } from '../src/payroll/runs/single.ts'
 import { createInvoice } from '../src/trading/invoices/creation.ts'
 import { SIDES } from '../src/trading/sides.ts'
 import { COMPANY, ctxOf } from './harness.ts'
-import { bill, FLOUR, order, SHOP, STORE, stockUp } from './workshop.ts'
+import { addBill, addOrder, FLOUR, SHOP, STORE, stockUp } from './workshop.ts'
 
 const ctx = ctxOf()
 generateFiscalYearPeriods(ctx, 'fy_2026')
@@ -80,7 +80,7 @@ const body = {
   recoverableValue: 1,
 }
 
-const sold = Object.values(SIDES).map((side) => {
+const invoices = Object.values(SIDES).map((side) => {
   insertRow(side.parties, { id: side.parties, company_id: COMPANY, code: side.parties, name: side.parties })
   const invoice = { ...body, invoice_date: '2026-03-01', items: [{ ...goods, quantity: 9 }] }
   createInvoice(ctx, side, { ...invoice, auto_post: false, post_now: false, status: 'DRAFT' })
@@ -89,9 +89,9 @@ const sold = Object.values(SIDES).map((side) => {
 stockUp(FLOUR, 1000)
 createJournalEntry(ctx, { date: '2026-03-01', lines: entry as never })
 createJournalEntry(ctx, { date: '2026-03-01', lines: entry as never, status: 'POSTED' })
-const made = releaseProductionOrder(ctx, order(bill(), 20).id)
-issueMaterialsToProduction(ctx, made.id, {})
-receiveFinishedGoods(ctx, made.id, { quantity: 10 })
+const productionOrder = releaseProductionOrder(ctx, addOrder(addBill(), 20).id)
+issueMaterialsToProduction(ctx, productionOrder.id, {})
+receiveFinishedGoods(ctx, productionOrder.id, { quantity: 10 })
 createEmployeeAdvance(ctx, body)
 createPayrollRecord(ctx, { ...body, status: 'DRAFT', auto_post: false })
 approvePayrollRun(ctx, createPayrollRun(ctx, { month: 3, year: 2026 }).id, {})
@@ -101,7 +101,7 @@ const LINES = [
   { items: [goods] },
   { type: 'CUSTOMER_RECEIPT' },
   { lines: entry },
-  ...sold.map(({ id, lines }) => ({
+  ...invoices.map(({ id, lines }) => ({
     original_invoice_id: id,
     party_id: undefined,
     items: [{ original_line_id: lines[0]?.id, quantity: 1 }],
@@ -109,7 +109,7 @@ const LINES = [
 ]
 
 /** A request body in which every date field has the value `day`. */
-const dated = (lines: object, day: string): Record<string, unknown> =>
+const withDate = (lines: object, day: string): Record<string, unknown> =>
   new Proxy({ ...body, ...lines, date: day } as Record<string, unknown>, {
     get: (record, field: string) => (/(^|_)date$|Date$/.test(field) ? day : record[field]),
   })
@@ -124,7 +124,7 @@ const records = db
   .map(({ id }) => id)
 
 /** The columns in which a stored document has its date. */
-const DAYS = {
+const DATE_COLUMNS = {
   journal_entries: 'date',
   stock_moves: 'move_date',
   warehouse_documents: 'document_date',
@@ -132,33 +132,35 @@ const DAYS = {
   purchase_invoices: 'invoice_date',
 }
 
-const isKept = (day: string): boolean =>
-  Object.entries(DAYS).some(([table, column]) => db.get(`SELECT 1 FROM ${table} WHERE ${column} = ?`, day))
+const isStored = (day: string): boolean =>
+  Object.entries(DATE_COLUMNS).some(([table, column]) =>
+    db.get(`SELECT 1 FROM ${table} WHERE ${column} = ?`, day),
+  )
 
-const UNDONE = new Error('Only tried.')
+const ROLLBACK = new Error('Only tried.')
 
 /**
  * Runs a service with a date and rolls its changes back. Returns "KEPT" if it stored a record with that date,
  * or the code of its refusal.
  */
-function outcome(read: Run['read'], id: string, lines: object, day: string): string | undefined {
+function tryDate(read: Run['read'], id: string, lines: object, day: string): string | undefined {
   let outcome: string | undefined
   try {
     db.transaction(() => {
-      const answer = read?.(Object.assign(ctxOf(undefined, {}, { id }), { body: dated(lines, day) }))
+      const answer = read?.(Object.assign(ctxOf(undefined, {}, { id }), { body: withDate(lines, day) }))
       if (answer instanceof Promise) answer.catch(() => {})
-      if (isKept(day)) outcome = 'KEPT'
-      throw UNDONE
+      if (isStored(day)) outcome = 'KEPT'
+      throw ROLLBACK
     })
   } catch (error) {
     if (error instanceof Refusal) return error.code
-    if (error !== UNDONE) throw error
+    if (error !== ROLLBACK) throw error
   }
   return outcome
 }
 
 /** Routes that must accept a date. Others that turn out to accept one are tested as well. */
-const TAKE_A_DAY = `
+const DATED_ROUTES = `
   POST products
   POST stock-moves
   POST stock-transfers
@@ -199,12 +201,12 @@ it('every route refuses a document whose date is in no fiscal year', () => {
       if (methods.includes('GET') || /^\w+ (reset|eta)/.test(name)) continue
       for (const id of paths[0]?.includes(':id') ? records : [''])
         for (const lines of LINES) {
-          if (outcome(run.read, id, lines, '2026-06-17') !== 'KEPT') continue
+          if (tryDate(run.read, id, lines, '2026-06-17') !== 'KEPT') continue
           found.add(name)
-          assert.equal(outcome(run.read, id, lines, '2027-01-05'), 'NO_FISCAL_YEAR', name)
+          assert.equal(tryDate(run.read, id, lines, '2027-01-05'), 'NO_FISCAL_YEAR', name)
         }
     }
-  const missing = TAKE_A_DAY.trim()
+  const missing = DATED_ROUTES.trim()
     .split(/\s*\n\s*/)
     .filter((name) => !found.has(name))
   assert.deepEqual(missing, [], 'These routes have stored no document with a date.')

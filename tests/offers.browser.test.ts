@@ -10,7 +10,7 @@ import { getInvoiceReturnableItems } from '../src/trading/returns/returnable.ts'
 import { SIDES } from '../src/trading/sides.ts'
 import { createPayment } from '../src/trading/vouchers/creation.ts'
 import { COMPANY, ctxOf, startServer, TODAY } from './harness.ts'
-import { becomes } from './until.ts'
+import { waitForValue } from './until.ts'
 import { CONTROLS, type Control, DIALOG, openWalker, SCREEN, SUBMIT, type Walker } from './walk.ts'
 import { SALT, STORE } from './workshop.ts'
 
@@ -40,7 +40,7 @@ for (const { id } of PERMISSIONS.filter(({ resource }) => resource === 'attendan
   insertRow('role_permissions', { id: `rp_${id}`, role_id: TIMEKEEPER, permission_id: id })
 
 /** Adds a user who has only this role. */
-function holderOf(role_id: string): string {
+function addUserWithRole(role_id: string): string {
   const id = `user_${role_id}`
   insertRow('users', { id, company_id: COMPANY, name: id, username: id, email: id, status: 'ACTIVE' })
   insertRow('user_roles', { id, user_id: id, role_id })
@@ -48,16 +48,16 @@ function holderOf(role_id: string): string {
 }
 
 /** Adds a user with a new role that has the matching permissions. */
-function holderOfKeys(role: string, fits: (permission: Permission) => boolean): string {
+function addUserWithPermissions(role: string, fits: (permission: Permission) => boolean): string {
   insertRow('roles', { id: role, company_id: COMPANY, name: role, code: role })
   for (const { id } of PERMISSIONS.filter(fits))
     insertRow('role_permissions', { id: `rp_${role}_${id}`, role_id: role, permission_id: id })
-  return holderOf(role)
+  return addUserWithRole(role)
 }
 
-const reader = holderOfKeys('role_reader', ({ action }) => action === 'view')
+const viewer = addUserWithPermissions('role_reader', ({ action }) => action === 'view')
 /** Writes documents, but may neither post them nor add products. */
-const drafter = holderOfKeys(
+const drafter = addUserWithPermissions(
   'role_drafter',
   ({ id, action }) => ['view', 'create', 'edit'].includes(action) && id !== 'inventory.product.create',
 )
@@ -65,11 +65,11 @@ const drafter = holderOfKeys(
 const { url } = await startServer()
 
 /** Presses all matching controls, one after the other. */
-async function pressEach(walker: Walker, selector: string): Promise<void> {
+async function pressMatching(walker: Walker, selector: string): Promise<void> {
   const offered = walker.page.locator(selector)
   for (let i = 0; i < (await offered.count()); i++) {
     await walker.press(offered.nth(i))
-    await walker.leave()
+    await walker.returnToTab()
   }
 }
 
@@ -77,18 +77,18 @@ async function pressEach(walker: Walker, selector: string): Promise<void> {
 describe('pages offer only what the server allows', { concurrency: 4 }, () => {
   for (const role of ROLES)
     it(`to ${role}`, async () => {
-      const walker = await openWalker(url, holderOf(role))
+      const walker = await openWalker(url, addUserWithRole(role))
       const { page } = walker
       const refusals: string[] = []
       page.on('response', (answer) => {
         if (answer.status() === 403) refusals.push(`${page.url()}: ${answer.url()}`)
       })
       walker.onWrite = (route) => route.continue()
-      for (const screen of await walker.begin()) {
-        await walker.onTabs(screen, () =>
-          pressEach(walker, '.view tbody tr:first-child [data-act-click*=Modal]'),
+      for (const screen of await walker.openApplication()) {
+        await walker.visitTabs(screen, () =>
+          pressMatching(walker, '.view tbody tr:first-child [data-act-click*=Modal]'),
         )
-        await pressEach(walker, '.view .workspace-actions button')
+        await pressMatching(walker, '.view .workspace-actions button')
       }
       assert.deepEqual(refusals, [])
       await page.context().close()
@@ -103,27 +103,27 @@ async function pressAll(walker: Walker, pressed: (what: string) => Promise<unkno
     return known.add(`${kind} ${state}`).size > count
   }
   const pressInDialog = async (): Promise<boolean> => {
-    for await (const { kind, press } of walker.each(`${DIALOG} ${CONTROLS}`, isNew)) {
+    for await (const { kind, press } of walker.eachControl(`${DIALOG} ${CONTROLS}`, isNew)) {
       await press()
       await pressed(kind)
       return true
     }
     return false
   }
-  for (const screen of await walker.begin())
-    await walker.onTabs(screen, async (tab) => {
-      for await (const { kind, press } of walker.each(`${SCREEN} ${CONTROLS}`, isNew))
+  for (const screen of await walker.openApplication())
+    await walker.visitTabs(screen, async (tab) => {
+      for await (const { kind, press } of walker.eachControl(`${SCREEN} ${CONTROLS}`, isNew))
         for (let isMore = true; isMore; ) {
           await press()
           await pressed(`${tab}, ${kind}`)
           isMore = await pressInDialog()
-          await walker.leave()
+          await walker.returnToTab()
         }
     })
 }
 
 it('offers nothing that writes or is refused to a user who may only view', async () => {
-  const walker = await openWalker(url, reader)
+  const walker = await openWalker(url, viewer)
   const { page } = walker
   const faults: string[] = []
   let last = ''
@@ -152,7 +152,7 @@ it('offers only to save a draft to a user who may not post', async () => {
     ['#/inventory', ['openStockReceiptModal', 'openStockIssueModal']],
     ['#/accounting', ['openAddOpeningJournalEntryModal', 'openAddAdjustmentJournalEntryModal']],
   ] as const) {
-    if (screen === '#/sales') await walker.begin()
+    if (screen === '#/sales') await walker.openApplication()
     await walker.open(screen)
     for (const call of calls) {
       await walker.press(walker.page.locator(`${SCREEN} [data-act-click*=${call}]`))
@@ -161,16 +161,19 @@ it('offers only to save a draft to a user who may not post', async () => {
         [call, labels.length, labels.every((label) => label.includes('مسودة'))],
         [call, 1, true],
       )
-      await walker.leave()
+      await walker.returnToTab()
     }
   }
 })
 
 it('tells a user who finds no product and may not add one whom to ask', async () => {
   const walker = await openWalker(url, drafter)
-  await walker.begin()
+  await walker.openApplication()
   await walker.open('#/sales')
   await walker.press(walker.page.locator(`${SCREEN} [data-act-click*=openCreateSalesInvoiceModal]`))
   await walker.page.locator('#sinv-product-search').fill('شيء لا يبيعه أحد')
-  await becomes(() => walker.page.locator('.picker-empty').allInnerTexts(), /اطلب إضافة الصنف من مدير الشركة/)
+  await waitForValue(
+    () => walker.page.locator('.picker-empty').allInnerTexts(),
+    /اطلب إضافة الصنف من مدير الشركة/,
+  )
 })

@@ -7,12 +7,12 @@ import { insertRow, updateRow } from '../src/db/rows.ts'
 import type { Row } from '../src/db/sql.ts'
 
 /** Two companies without accounts. Each test runs in a transaction that is rolled back. */
-export const OLD = 'comp_old'
-export const OTHER_OLD = 'comp_old_too'
+export const OLD_COMPANY = 'comp_old'
+export const OTHER_OLD_COMPANY = 'comp_old_too'
 
 beforeEach(() => {
   db.exec('BEGIN')
-  for (const id of [OLD, OTHER_OLD]) insertRow('companies', { id, name: id })
+  for (const id of [OLD_COMPANY, OTHER_OLD_COMPANY]) insertRow('companies', { id, name: id })
 })
 afterEach(() => db.exec('ROLLBACK'))
 
@@ -29,8 +29,8 @@ const KINDS = { group: GROUP, posting: POSTING, closed: { is_parent: 0, is_posti
 export type Chart = Readonly<Record<string, string>>
 
 /** Adds accounts. The id of each is its code, followed by an apostrophe in the other company. */
-export function addChart(chart: Chart, company = OLD): void {
-  const idOf = (code: string) => (company === OLD ? code : `${code}'`)
+export function addChart(chart: Chart, company = OLD_COMPANY): void {
+  const idOf = (code: string) => (company === OLD_COMPANY ? code : `${code}'`)
   const entries = Object.entries(chart).map(([code, account]) => [code, ...account.split(' ')] as const)
   for (const [code, kind] of entries) {
     const values = KINDS[kind as keyof typeof KINDS]
@@ -41,7 +41,7 @@ export function addChart(chart: Chart, company = OLD): void {
 }
 
 /** Reads the current chart in the same form. */
-export function chartOf(company = OLD): Chart {
+export function chartOf(company = OLD_COMPANY): Chart {
   const accounts = db.all<{ code: string; kind: string; above: string | null }>(
     `SELECT account.code, above.code AS above, CASE WHEN account.is_parent THEN 'group'
        WHEN account.is_posting AND account.is_active THEN 'posting' ELSE 'closed' END AS kind
@@ -55,25 +55,25 @@ export function chartOf(company = OLD): Chart {
 }
 
 export function addRows(table: string, rows: Readonly<Record<string, Row>>): void {
-  for (const [id, row] of Object.entries(rows)) insertRow(table, { id, company_id: OLD, ...row })
+  for (const [id, row] of Object.entries(rows)) insertRow(table, { id, company_id: OLD_COMPANY, ...row })
 }
 
 /** Posts an entry with a line for each of the accounts. */
-export function post(...accounts: readonly string[]): void {
-  insertRow('journal_entries', { id: `je_${accounts}`, company_id: OLD, status: 'POSTED' })
+export function postTo(...accounts: readonly string[]): void {
+  insertRow('journal_entries', { id: `je_${accounts}`, company_id: OLD_COMPANY, status: 'POSTED' })
   for (const account_id of accounts)
     insertRow('journal_lines', { id: `jl_${account_id}`, entry_id: `je_${accounts}`, account_id, debit: 1 })
 }
 
 /** For each row of a table, the code of the account that it is linked to. */
-export function links(
+export function linkedAccountCodes(
   table: 'customers' | 'employees' | 'suppliers' | 'warehouses',
 ): Record<string, unknown> {
   const rows = db.all<{ id: string; code: string | null }>(
     `SELECT party.id, accounts.code FROM ${table} party LEFT JOIN accounts ON accounts.id = party.account_id
      WHERE party.company_id IN (?, ?)`,
-    OLD,
-    OTHER_OLD,
+    OLD_COMPANY,
+    OTHER_OLD_COMPANY,
   )
   return Object.fromEntries(rows.map(({ id, code }) => [id, code]))
 }
@@ -82,11 +82,11 @@ export function links(
 export function namesOf(...codes: readonly string[]): unknown[] {
   return codes.map((code) => {
     const sql = 'SELECT name_ar, name_en FROM accounts WHERE company_id = ? AND code = ?'
-    return Object.values(db.get(sql, OLD, code) ?? {})
+    return Object.values(db.get(sql, OLD_COMPANY, code) ?? {})
   })
 }
 
-export function codesDeleted(company = OLD): unknown[] {
+export function deletedCodes(company = OLD_COMPANY): unknown[] {
   const rows = db.all('SELECT code FROM deleted_account_codes WHERE company_id = ? ORDER BY code', company)
   return rows.map(({ code }) => code)
 }

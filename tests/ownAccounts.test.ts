@@ -8,7 +8,7 @@ import { paymentAccounts } from '../src/ledger/chart/paymentAccounts.ts'
 import { completeChart, seedDefaultAccounts } from '../src/ledger/chart/template.ts'
 import { readAccounts } from '../src/ledger/chart/tree.ts'
 import { COMPANY } from './company.ts'
-import { fillGrandCompany } from './grandCompany.ts'
+import { fillCompanyWithLongTexts } from './grandCompany.ts'
 import { ctxOf } from './users.ts'
 
 /** All numbers in the source code that could be the code of an account. */
@@ -22,7 +22,7 @@ const codes = new Set(
  * Runs all kinds of business for a company and rolls them back. If `type` is given, the company has first
  * added accounts of its own with all these codes.
  */
-function businessWith(type?: Account['type']) {
+function runBusiness(type?: Account['type']) {
   const undone = new Error('undone')
   let books: { own: Account[]; others: string[]; money: string[] } | undefined
   try {
@@ -32,7 +32,7 @@ function businessWith(type?: Account['type']) {
       const isMoney = (code: string) => LEGACY_PARENT_CODE_MAP.get(code) === '121'
       const free = type ? [...codes].filter((code) => !getAccountByCode(COMPANY, code) && !isMoney(code)) : []
       const own = free.map((code) => createAccount(ctxOf(), { code, name_ar: `حساب ${code}`, type }))
-      fillGrandCompany()
+      fillCompanyWithLongTexts()
       completeChart(COMPANY)
       const ids = new Set(own.map(({ id }) => id))
       const accounts = readAccounts(COMPANY)
@@ -53,9 +53,9 @@ function businessWith(type?: Account['type']) {
 }
 
 it('posts nothing to accounts that a company has added, whatever their code and type', () => {
-  const { others, money } = businessWith()
+  const { others, money } = runBusiness()
   for (const type of ['ASSET', 'LIABILITY', 'EQUITY', 'REVENUE', 'EXPENSE'] as const) {
-    const books = businessWith(type)
+    const books = runBusiness(type)
     assert.ok(books.own.some(({ code }) => code === '1200'))
     assert.deepEqual(books.others.sort(), others.sort(), type)
     assert.deepEqual(books.money, money)

@@ -8,13 +8,13 @@ import { api } from '../src/api.ts'
 import { updateAccount } from '../src/ledger/chart/maintenance.ts'
 import { seedDefaultAccounts } from '../src/ledger/chart/template.ts'
 import { readAccounts } from '../src/ledger/chart/tree.ts'
-import { beginEachAnew } from './anew.ts'
+import { restoreDatabaseBeforeEach } from './anew.ts'
 import { COMPANY } from './company.ts'
-import { fillGrandCompany } from './grandCompany.ts'
+import { fillCompanyWithLongTexts } from './grandCompany.ts'
 import { ctxOf } from './users.ts'
 
 seedDefaultAccounts(COMPANY)
-beginEachAnew()
+restoreDatabaseBeforeEach()
 
 const REPORTS = api
   .flatMap(({ prefix, rows }) => (prefix === '/api/tenant/' ? rows : []))
@@ -27,8 +27,8 @@ const REPORTS = api
  * Fills the company and reads the numbers in each report. They are sorted, because reports list accounts by
  * code.
  */
-async function figures(): Promise<Record<string, string[]>> {
-  fillGrandCompany()
+async function readFigures(): Promise<Record<string, string[]>> {
+  fillCompanyWithLongTexts()
   const found: Record<string, string[]> = {}
   for (const { path, run } of REPORTS) {
     const answer = JSON.stringify(await run.read?.(ctxOf()))
@@ -37,16 +37,16 @@ async function figures(): Promise<Record<string, string[]>> {
   return found
 }
 
-let usual: Awaited<ReturnType<typeof figures>>
+let originalFigures: Awaited<ReturnType<typeof readFigures>>
 
 it('reports contain figures', async () => {
-  usual = await figures()
-  assert.ok(Object.values(usual).flat().length > 1000)
+  originalFigures = await readFigures()
+  assert.ok(Object.values(originalFigures).flat().length > 1000)
 })
 
 it('reports show the same figures after account codes have changed', async () => {
   for (const { id, code } of readAccounts(COMPANY))
     if (code.length > 1) updateAccount(ctxOf(), id, { code: `9${code}` })
-  const found = await figures()
-  for (const [path, amounts] of Object.entries(usual)) assert.deepEqual(found[path], amounts, path)
+  const found = await readFigures()
+  for (const [path, amounts] of Object.entries(originalFigures)) assert.deepEqual(found[path], amounts, path)
 })

@@ -14,14 +14,14 @@ import { cancelReturn } from '../src/trading/returns/cancelling.ts'
 import { SIDES } from '../src/trading/sides.ts'
 import { voidPayment } from '../src/trading/vouchers/voiding.ts'
 import { COMPANY } from './company.ts'
-import { fillGrandCompany } from './grandCompany.ts'
+import { fillCompanyWithLongTexts } from './grandCompany.ts'
 import { startServer } from './harness.ts'
 import { layoutFaults } from './layoutFaults.ts'
-import { becomes } from './until.ts'
+import { waitForValue } from './until.ts'
 import { ctxOf } from './users.ts'
 import { DIALOG, openWalker, SCREEN, type Walker, walkTabs } from './walk.ts'
 
-fillGrandCompany()
+fillCompanyWithLongTexts()
 
 /** The numbers of voided documents. */
 const voided: string[] = []
@@ -57,17 +57,17 @@ const { url } = await startServer()
 
 type Table = (string | number)[][]
 
-const SAYS_VOID = /ملغ|VOID|CANCELLED/
+const VOID_MARK = /ملغ|VOID|CANCELLED/
 
 /**
  * Finds unmarked voided documents and wrong totals. The last row holds totals only if it begins with
  * `totalWords`.
  */
-function faultsOf(rows: Table, totalWords: string): string[] {
+function faultsOfTable(rows: Table, totalWords: string): string[] {
   const faults = rows
-    .filter((row) => row.some((cell) => voided.includes(String(cell))) && !SAYS_VOID.test(row.join()))
+    .filter((row) => row.some((cell) => voided.includes(String(cell))) && !VOID_MARK.test(row.join()))
     .map((row) => `is voided but not marked: ${row.join(' ')}`)
-  faults.push(...taxedTwice(rows))
+  faults.push(...rowsWithWrongTax(rows))
   const totals = rows.at(-1) ?? []
   if (totals[0] !== totalWords) return faults
   for (const [i, total] of totals.entries()) {
@@ -79,7 +79,7 @@ function faultsOf(rows: Table, totalWords: string): string[] {
 }
 
 /** Rows in which the net amount and the tax don't add up to the total. */
-function taxedTwice(rows: Table): string[] {
+function rowsWithWrongTax(rows: Table): string[] {
   const headings = rows.findIndex((row) => row.some((cell) => /قبل الضريبة/.test(String(cell))))
   const [net, tax, total] = [/قبل الضريبة/, /^(الضريبة|ضريبة VAT)$/, /^الإجمالي$/].map((heading) =>
     (rows[headings] ?? []).findIndex((cell) => heading.test(String(cell))),
@@ -106,13 +106,13 @@ async function faultsOfWorkbook(file: Download): Promise<string[]> {
       code,
     ]),
   )
-  const looks = [...(/<cellXfs.*<\/cellXfs>/s.exec(styles)?.[0] ?? '').matchAll(/<xf (.*?)>/g)].map(
+  const cellFormats = [...(/<cellXfs.*<\/cellXfs>/s.exec(styles)?.[0] ?? '').matchAll(/<xf (.*?)>/g)].map(
     ([, look = '']) => formats.get(/numFmtId="(\d+)"/.exec(look)?.[1]) ?? '',
   )
   const faults: string[] = []
   const readCell = (attributes = '', value = ''): string | number => {
     if (!value || attributes.includes('t="s"')) return texts[Number(value || -1)] ?? ''
-    const format = looks[Number(/ s="(\d+)"/.exec(attributes)?.[1])] ?? ''
+    const format = cellFormats[Number(/ s="(\d+)"/.exec(attributes)?.[1])] ?? ''
     if (format === '#,##0' && !Number.isInteger(Number(value)))
       faults.push(`${value} is displayed without its decimals`)
     return format.includes('yy') ? format : Number(value)
@@ -139,7 +139,7 @@ async function faultsOfWorkbook(file: Download): Promise<string[]> {
   if (!rows.slice(0, 4).join().includes(String(name))) faults.push('does not name the company')
   const days = texts.filter((text) => /^(\d{4}-\d\d-\d\d([T ].*)?|\d\d\/\d\d\/\d{4})$/.test(text))
   if (days.length > 0) faults.push(`has dates stored as text: ${days[0]}`)
-  return [...faults, ...faultsOf(rows, 'الإجمالي الكلي')]
+  return [...faults, ...faultsOfTable(rows, 'الإجمالي الكلي')]
 }
 
 /** Checks a printout. All its cells are texts, so amounts are parsed, with or without a currency. */
@@ -161,7 +161,7 @@ async function faultsOfPaper(paper: Page): Promise<string[]> {
   }
   return [
     ...turned,
-    ...faultsOf(
+    ...faultsOfTable(
       rows.map((row) => row.map(amount)),
       'الإجمالي',
     ),
@@ -169,7 +169,7 @@ async function faultsOfPaper(paper: Page): Promise<string[]> {
 }
 
 /** Elements that scroll on screen and would therefore be cut off on paper. */
-async function cutOnPaper(page: Page): Promise<string[]> {
+async function findScrollingElements(page: Page): Promise<string[]> {
   await page.emulateMedia({ media: 'print' })
   const cut = await page.evaluate(() =>
     [...document.querySelectorAll('body, body :not(textarea)')]
@@ -189,9 +189,9 @@ const faults: string[] = []
 let outputs = 0
 
 /** Presses all buttons that print or export the open screen, and checks the results. */
-async function tryOutput(walker: Walker, tab: string): Promise<void> {
+async function testOutputs(walker: Walker, tab: string): Promise<void> {
   const { page } = walker
-  faults.push(...(await cutOnPaper(page)).map((fault) => `${tab} ${fault}`))
+  faults.push(...(await findScrollingElements(page)).map((fault) => `${tab} ${fault}`))
   const buttons = page.locator(`${SCREEN} button:visible:not(td button)`).filter({ hasText: /تصدير|طباعة/ })
   for (const button of await buttons.all()) {
     const name = (await button.textContent())?.trim() ?? ''
@@ -207,11 +207,11 @@ async function tryOutput(walker: Walker, tab: string): Promise<void> {
     outputs++
     faults.push(...found.map((fault) => `${tab}, ${name}: ${fault}`))
   }
-  await walker.leave()
+  await walker.returnToTab()
 }
 
 it('printouts and exports have correct totals and mark voided documents', async () => {
-  await walkTabs(url, tryOutput)
+  await walkTabs(url, testOutputs)
   assert.ok(outputs > 20, `Only ${outputs} printouts and exports were made.`)
   assert.deepEqual(faults, [])
 })
@@ -219,21 +219,21 @@ it('printouts and exports have correct totals and mark voided documents', async 
 it('Ctrl+P prints the document of the open screen, or an open dialog alone and in full', async () => {
   const walker = await openWalker(url)
   const { page } = walker
-  await walker.begin('#/sales')
+  await walker.openApplication('#/sales')
   const paper = page.waitForEvent('popup')
   await page.keyboard.press('Control+p')
   assert.match(await (await paper).title(), /سجل فواتير المبيعات/)
   await walker.press(page.locator(`${SCREEN} [data-act-click*=openCreate]`))
   await page.locator(DIALOG).waitFor()
-  assert.deepEqual(await cutOnPaper(page), [])
+  assert.deepEqual(await findScrollingElements(page), [])
   await page.emulateMedia({ media: 'print' })
-  await becomes(() => page.locator('.app').isVisible(), false)
-  await becomes(() => page.locator(DIALOG).isVisible(), true)
+  await waitForValue(() => page.locator('.app').isVisible(), false)
+  await waitForValue(() => page.locator(DIALOG).isVisible(), true)
 })
 
 it('the ledger of a product can be printed', async () => {
   const walker = await openWalker(url)
-  await walker.begin('#/inventory')
+  await walker.openApplication('#/inventory')
   await walker.press(walker.page.locator(`${SCREEN} button`, { hasText: 'حركة الصنف' }))
   const paper = walker.page.waitForEvent('popup')
   await walker.page.locator(`${DIALOG} button`, { hasText: 'طباعة الكشف' }).click()

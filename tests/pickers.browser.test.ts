@@ -18,7 +18,7 @@ import { SIDES } from '../src/trading/sides.ts'
 import { fillBelievableYear } from './demoYear.ts'
 import { startServer } from './harness.ts'
 import { ctxOf } from './users.ts'
-import { chooseLists, DIALOG, SCREEN, type Walker, walkTabs } from './walk.ts'
+import { chooseListOptions, DIALOG, SCREEN, type Walker, walkTabs } from './walk.ts'
 
 declare function settled(): Promise<void>
 
@@ -30,14 +30,14 @@ const ctx = ctxOf()
  */
 const CODE = '7077'
 const NUMBER = '8088'
-const MEANT = 'المقصود'
+const EXACT_MATCH = 'المقصود'
 const RECORDS = 60
 
 /** The full name of one record, with which ten other names begin. */
 const SHORT_NAME = 'غيره 1'
 
 /** The name of an archived product and of a disabled warehouse. */
-const PUT_AWAY = 'متروك'
+const INACTIVE_NAME = 'متروك'
 
 /**
  * Adds records of each kind. The oldest one has exactly `CODE`, so that it would come last in lists that
@@ -55,16 +55,16 @@ function fillCompany(): void {
     stock_quantity: 7077,
   })
   const old = {
-    warehouse: createWarehouse(ctx, { name: PUT_AWAY }),
-    product: createProduct(ctx, { name: PUT_AWAY }),
+    warehouse: createWarehouse(ctx, { name: INACTIVE_NAME }),
+    product: createProduct(ctx, { name: INACTIVE_NAME }),
   }
   toggleWarehouseActive(ctx, old.warehouse.id, false)
   // The account of the warehouse stays active, so searches may find it: give it another name.
-  db.run("UPDATE accounts SET name_ar = 'بضاعة قديمة', name_en = '' WHERE name_ar = ?", PUT_AWAY)
+  db.run("UPDATE accounts SET name_ar = 'بضاعة قديمة', name_en = '' WHERE name_ar = ?", INACTIVE_NAME)
   toggleProductActive(ctx, old.product.id, false)
   for (let i = 0; i < RECORDS; i++) {
     const rest = i === 0 ? '' : String(10 + i)
-    const name = i === 0 ? MEANT : `غيره ${i}`
+    const name = i === 0 ? EXACT_MATCH : `غيره ${i}`
     const [code, number] = [CODE + rest, NUMBER + rest]
     createAccount(ctx, { code, name_ar: name, type: 'ASSET' })
     createEmployee(ctx, { code, name, national_id: number, hire_date: '2020-01-01' })
@@ -130,7 +130,7 @@ async function search(field: Locator, text: string): Promise<Found> {
 }
 
 /** All searches look for the first employee. This form edits that employee, who cannot be his own manager. */
-const OWN_MANAGER = 'openEditEmployeeModal of a record: manager_id'
+const FIELD_WITHOUT_FIRST_EMPLOYEE = 'openEditEmployeeModal of a record: manager_id'
 
 const faults: string[] = []
 const searched = new Set<string>()
@@ -140,7 +140,7 @@ async function tryPickers({ page }: Walker, place: string): Promise<void> {
   const inputs = page.locator(`${(await page.locator(DIALOG).count()) > 0 ? DIALOG : SCREEN} .picker-input`)
   for (const id of await inputs.evaluateAll((all) => all.map((input) => input.id))) {
     const picker = `${place}: ${id.replace(/\d+$/, '')}`
-    if (searched.has(picker) || picker.endsWith(OWN_MANAGER)) continue
+    if (searched.has(picker) || picker.endsWith(FIELD_WITHOUT_FIRST_EMPLOYEE)) continue
     searched.add(picker)
     const field = page.locator(`#${id}`)
     for (const text of [CODE, NUMBER]) {
@@ -149,7 +149,7 @@ async function tryPickers({ page }: Walker, place: string): Promise<void> {
       if (text === NUMBER && names.length === 0) continue
       const count = new Set(names).size
       if (count !== RECORDS || names.length !== RECORDS) faults.push(`${picker} lists ${count} for ${text}`)
-      if (!names[0]?.includes(MEANT) || !taken?.includes(MEANT))
+      if (!names[0]?.includes(EXACT_MATCH) || !taken?.includes(EXACT_MATCH))
         faults.push(`${picker} lists ${names[0]} first for ${text}, and takes ${taken}`)
     }
     const { names, taken } = await search(field, SHORT_NAME)
@@ -161,21 +161,21 @@ async function tryPickers({ page }: Walker, place: string): Promise<void> {
 }
 
 /** Forms that show past records and create no new ones. */
-const LOOKS_BACK = /Ledger/
+const PAST_RECORDS = /Ledger/
 
 /** The form that removes the remaining stock of archived products. */
-const TAKES_REST = /openStockMoveModal/
+const REMAINING_STOCK = /openStockMoveModal/
 
 /** Finds forms that offer disabled warehouses or archived products for new records. */
-async function findPutAway({ page }: Walker, place: string): Promise<void> {
-  if (LOOKS_BACK.test(place)) return
-  const listed = page.locator(`${DIALOG} :is(option, label.check)`, { hasText: PUT_AWAY })
+async function findInactiveChoices({ page }: Walker, place: string): Promise<void> {
+  if (PAST_RECORDS.test(place)) return
+  const listed = page.locator(`${DIALOG} :is(option, label.check)`, { hasText: INACTIVE_NAME })
   if ((await listed.count()) > 0) faults.push(`${place} offers the disabled warehouse`)
   for (const id of await page
     .locator(`${DIALOG} .picker-input`)
     .evaluateAll((all) => all.map(({ id }) => id))) {
-    const { names } = await search(page.locator(`#${id}`), PUT_AWAY)
-    if (names.length > 0 !== TAKES_REST.test(place)) faults.push(`${place}: ${id} offers ${names}`)
+    const { names } = await search(page.locator(`#${id}`), INACTIVE_NAME)
+    if (names.length > 0 !== REMAINING_STOCK.test(place)) faults.push(`${place}: ${id} offers ${names}`)
   }
 }
 
@@ -197,9 +197,9 @@ it('search fields list the record with the typed code first, and all other match
     await tryPickers(walker, tab)
     await findLongLists(walker, tab)
     await walker.openDialogs(opened, async (kind) => {
-      await chooseLists(walker)
+      await chooseListOptions(walker)
       await tryPickers(walker, `${tab}, ${kind}`)
-      await findPutAway(walker, `${tab}, ${kind}`)
+      await findInactiveChoices(walker, `${tab}, ${kind}`)
       await findLongLists(walker, `${tab}, ${kind}`)
     })
   })

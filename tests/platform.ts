@@ -13,7 +13,7 @@ export const notOnWindows = { skip: isWindows && 'Windows has no such thing' }
 /**
  * A quotation mark for file names. Windows does not allow the plain one, which most formats have to escape.
  */
-export const QUOTE = isWindows ? '”' : '"'
+export const FILE_NAME_QUOTE = isWindows ? '”' : '"'
 
 /** Asserts that only the owner may read a file, on systems with file modes. */
 export function assertPrivate(file: string): void {
@@ -21,7 +21,7 @@ export function assertPrivate(file: string): void {
 }
 
 /** Node arguments for a child process that behaves as on Windows. */
-export const AS_ON_WINDOWS = [
+export const WINDOWS_NODE_ARGS = [
   '--import',
   'data:text/javascript,Object.defineProperty(process,"platform",{value:"win32"})',
 ]
@@ -30,7 +30,7 @@ export const AS_ON_WINDOWS = [
  * Makes this process behave as on Windows until the test is over. The returned function replaces a Windows
  * command by a shell script.
  */
-export function pretendWindows(test: TestContext): (name: string, script: string) => void {
+export function simulateWindows(test: TestContext): (name: string, script: string) => void {
   const folder = join(appPaths().home, 'commands')
   const { PATH } = process.env
   const platform = Object.getOwnPropertyDescriptor(process, 'platform') as PropertyDescriptor

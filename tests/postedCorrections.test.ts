@@ -15,9 +15,9 @@ import { createInvoice } from '../src/trading/invoices/creation.ts'
 import type { InvoiceAnswer } from '../src/trading/invoices/reading.ts'
 import { createReturn } from '../src/trading/returns/creation.ts'
 import { SIDES, type TradeSide } from '../src/trading/sides.ts'
-import { list, nameOf, type Route, routes } from './companyRoutes.ts'
+import { companyRoutes, linesOf, type Route, routeName } from './companyRoutes.ts'
 import { COMPANY, ctxOf, startServer } from './harness.ts'
-import { bill, order, STORE, stockUp } from './workshop.ts'
+import { addBill, addOrder, STORE, stockUp } from './workshop.ts'
 
 const ctx = ctxOf()
 const { api } = await startServer()
@@ -26,7 +26,7 @@ insertRow('suppliers', { id: 'sup', company_id: COMPANY, code: 'S1', name: 'ال
 insertRow('customers', { id: 'cust', company_id: COMPANY, code: 'C1', name: 'مقهى النيل' })
 
 /** Routes that correct posted documents. Others that turn out to do so are tested with them. */
-const CORRECTING = list(`
+const CORRECTING_ROUTES = linesOf(`
   POST products/:id/opening-goods
   POST warehouse-documents/:id/opening-goods
   PUT sales-invoices/:id/?
@@ -88,7 +88,7 @@ function postDocuments(): Record<string, string> {
   const [purchase, purchaseReturn] = trade(SIDES.purchases, { supplier_id: 'sup' })
   const [sale, saleReturn] = trade(SIDES.sales, { customer_id: 'cust' })
   for (const material of ['prd_flour', 'prd_bag']) stockUp(material, 100)
-  const { id: made } = order(bill(), 10)
+  const { id: made } = addOrder(addBill(), 10)
   releaseProductionOrder(ctx, made)
   issueMaterialsToProduction(ctx, made, {})
   receiveFinishedGoods(ctx, made, { quantity: 10 })
@@ -104,7 +104,7 @@ function postDocuments(): Record<string, string> {
 }
 
 /** A copy of a record with half of each quantity. */
-const halved = (record: unknown): unknown =>
+const withHalfQuantities = (record: unknown): unknown =>
   JSON.parse(JSON.stringify(record), (name, value) =>
     /quantity/.test(name) && typeof value === 'number' ? value / 2 : value,
   )
@@ -116,7 +116,7 @@ async function correctionOf(path: string): Promise<object> {
   for (const place of [path, path.slice(0, path.lastIndexOf('/'))]) {
     const { success, data } = await api<Record<string, unknown>>('GET', `tenant/${place}`)
     if (!success || !data) continue
-    const record = halved(data) as Record<string, unknown>
+    const record = withHalfQuantities(data) as Record<string, unknown>
     const lines = Array.isArray(record) ? record : (record.lines ?? record.items)
     return { ...record, lines, items: lines, quantity: 4, auto_post: true, reason: 'تصحيح' }
   }
@@ -150,7 +150,7 @@ let documents = postDocuments()
 const clerks = ['post', 'cancel'].map((action) => ({ action, id: clerkWithout(action) }))
 
 /** Sends a correction of a posted document. Returns whether it was carried out. */
-async function corrects(route: Route, userId?: string): Promise<boolean> {
+async function tryCorrection(route: Route, userId?: string): Promise<boolean> {
   const [method, path] = route
   const [kind = ''] = path.split('/')
   const address = path
@@ -162,13 +162,13 @@ async function corrects(route: Route, userId?: string): Promise<boolean> {
   const wasCorrected = watchBooks()
   const { status } = await api(method, `tenant/${address}`, body, userId)
   const isCorrected = wasCorrected()
-  if (status === 403) assert.equal(books(), before, nameOf(route))
+  if (status === 403) assert.equal(books(), before, routeName(route))
   if (books() !== before) documents = postDocuments()
   return isCorrected
 }
 
 it('refuses to correct a posted document without the rights to post and to cancel', async () => {
-  const acts = routes.filter(
+  const acts = companyRoutes.filter(
     ([method, path]) =>
       method !== 'GET' && path.includes(':id') && path.split('/', 1).some((kind) => kind in documents),
   )
@@ -176,12 +176,12 @@ it('refuses to correct a posted document without the rights to post and to cance
   const open: [string, string[]][] = []
   for (const route of acts) {
     const passed: string[] = []
-    for (const { action, id } of clerks) if (await corrects(route, id)) passed.push(action)
-    if (passed.length > 0) open.push([nameOf(route), passed])
-    if (await corrects(route)) corrections.push(nameOf(route))
+    for (const { action, id } of clerks) if (await tryCorrection(route, id)) passed.push(action)
+    if (passed.length > 0) open.push([routeName(route), passed])
+    if (await tryCorrection(route)) corrections.push(routeName(route))
   }
   assert.deepEqual(Object.fromEntries(open), EXCEPTIONS)
-  const untried = CORRECTING.filter((route) => !corrections.includes(route))
+  const untried = CORRECTING_ROUTES.filter((route) => !corrections.includes(route))
   assert.deepEqual(untried, [])
 })
 

@@ -3,7 +3,7 @@ import { Refusal } from '../src/http/refusal.ts'
 /**
  * A seeded generator, so that a failing run can be repeated. It returns whole numbers from 0 to `below - 1`.
  */
-export function numbersFrom(seed: number): (below: number) => number {
+export function seededNumbers(seed: number): (below: number) => number {
   let state = seed
   return (below) => {
     state = (state * 48271) % 2147483647
@@ -11,12 +11,12 @@ export function numbersFrom(seed: number): (below: number) => number {
   }
 }
 
-export const random = numbersFrom(20260315)
+export const randomBelow = seededNumbers(20260315)
 
-export const pick = <T>(list: readonly T[], draw = random): T => list[draw(list.length)] as T
+export const pick = <T>(list: readonly T[], draw = randomBelow): T => list[draw(list.length)] as T
 
 /** Performs a random act and returns its name, or undefined if it was refused. */
-export function actAtRandom(acts: Readonly<Record<string, () => unknown>>): string | undefined {
+export function performRandomAct(acts: Readonly<Record<string, () => unknown>>): string | undefined {
   const name = pick(Object.keys(acts))
   try {
     acts[name]?.()

@@ -5,14 +5,14 @@
 import assert from 'node:assert/strict'
 import { it } from 'node:test'
 import type { Locator } from 'playwright-core'
-import { fillGrandCompany } from './grandCompany.ts'
+import { fillCompanyWithLongTexts } from './grandCompany.ts'
 import { startServer } from './harness.ts'
 import { SCREEN, type Walker, walkTabs } from './walk.ts'
 
 declare const erpModules: { refreshActiveModule(): Promise<void> }
 declare function settled(): Promise<void>
 
-fillGrandCompany()
+fillCompanyWithLongTexts()
 const { url } = await startServer()
 
 async function refresh({ page }: Walker): Promise<void> {
@@ -26,41 +26,42 @@ async function refresh({ page }: Walker): Promise<void> {
 const pathIn = (address: string): string => address.replace(/\b_t=\d+/, '')
 
 /** The paths that each page has requested since its latest refresh began, and which of them fail. */
-const asked = new Map<Walker, Set<string>>()
-const isCut = new Map<Walker, (path: string) => boolean>()
+const requestedPaths = new Map<Walker, Set<string>>()
+const failingRequests = new Map<Walker, (path: string) => boolean>()
 
 async function watchRequests(walker: Walker): Promise<void> {
   await walker.page.route('**/api/**', (route) => {
     const path = pathIn(route.request().url())
-    asked.get(walker)?.add(path)
-    return isCut.get(walker)?.(path) ? route.abort() : route.fallback()
+    requestedPaths.get(walker)?.add(path)
+    return failingRequests.get(walker)?.(path) ? route.abort() : route.fallback()
   })
 }
 
-const lost: string[] = []
+const faults: string[] = []
 
 /** Refreshes a tab with all requests failing, and then with each single one failing. */
-async function failToRefresh(walker: Walker, tab: string): Promise<void> {
+async function testFailedRefreshes(walker: Walker, tab: string): Promise<void> {
   const shown = walker.page.locator(SCREEN)
-  const word = walker.page.locator('#not-refreshed')
-  const refreshWithout = async (what: string, isMeant: (path: string) => boolean) => {
+  const warning = walker.page.locator('#not-refreshed')
+  const refreshWithout = async (what: string, fails: (path: string) => boolean) => {
     const before = await shown.innerText()
-    asked.set(walker, new Set())
-    isCut.set(walker, isMeant)
+    requestedPaths.set(walker, new Set())
+    failingRequests.set(walker, fails)
     await refresh(walker)
-    const isSaid = (await word.count()) > 0
+    const isWarned = (await warning.count()) > 0
     const after = await shown.innerText()
-    isCut.delete(walker)
-    if (after !== before) lost.push(`${tab} without ${what} changes its content:\n${after.slice(0, 300)}`)
+    failingRequests.delete(walker)
+    if (after !== before) faults.push(`${tab} without ${what} changes its content:\n${after.slice(0, 300)}`)
     await refresh(walker)
-    if (await word.count()) lost.push(`${tab} without ${what} keeps its warning after a successful refresh.`)
-    return isSaid
+    if (await warning.count())
+      faults.push(`${tab} without ${what} keeps its warning after a successful refresh.`)
+    return isWarned
   }
-  const isSaid = await refreshWithout('the server', () => true)
-  const paths = [...(asked.get(walker) ?? [])]
-  if (isSaid !== paths.length > 0)
-    lost.push(
-      `${tab} ${isSaid ? 'shows a warning without a failed request' : 'shows no warning after a failed refresh'}.`,
+  const isWarned = await refreshWithout('the server', () => true)
+  const paths = [...(requestedPaths.get(walker) ?? [])]
+  if (isWarned !== paths.length > 0)
+    faults.push(
+      `${tab} ${isWarned ? 'shows a warning without a failed request' : 'shows no warning after a failed refresh'}.`,
     )
   for (const path of paths) await refreshWithout(path, (one) => one === path)
 }
@@ -72,7 +73,7 @@ const FILTERS = `${SCREEN} :is(.toolbar, [role=search]) :is(input, select):visib
  * The focused field and its input. An incomplete date has no value, only `badInput`. Texts of record searches
  * are left out, because a refresh waits until they are finished.
  */
-const typedInto = ({ page }: Walker): Promise<string> =>
+const readFocusedField = ({ page }: Walker): Promise<string> =>
   page.evaluate(() => {
     const field = document.activeElement as HTMLInputElement
     const name = field.ariaLabel || field.labels?.[0]?.textContent.trim() || field.id
@@ -84,17 +85,17 @@ const typedInto = ({ page }: Walker): Promise<string> =>
  * Types a date with a refresh in the middle. Filters without a button reload for each valid year that its
  * digits form.
  */
-async function dayTypedOver(walker: Walker, filter: Locator): Promise<string> {
+async function typeDateSlowly(walker: Walker, filter: Locator): Promise<string> {
   await filter.fill('')
   await walker.page.keyboard.type('04042')
-  await walker.loaded()
+  await walker.waitUntilLoaded()
   await refresh(walker)
   await walker.page.keyboard.type('026')
-  await walker.loaded()
+  await walker.waitUntilLoaded()
   return filter.inputValue()
 }
 
-const disturbed: string[] = []
+const lostInput: string[] = []
 let count = 0
 let days = 0
 
@@ -108,13 +109,13 @@ async function typeIntoFilters(walker: Walker, tab: string): Promise<void> {
       await filter.fill('')
       await walker.page.keyboard.type('1')
     }
-    const before = await typedInto(walker)
+    const before = await readFocusedField(walker)
     await refresh(walker)
-    const after = await typedInto(walker)
-    if (after !== before) disturbed.push(`${tab}: ${before} becomes ${after}`)
+    const after = await readFocusedField(walker)
+    if (after !== before) lostInput.push(`${tab}: ${before} becomes ${after}`)
     if (await filter.evaluate((field) => field.matches('[type=date]:not(form *)'))) {
-      const day = await dayTypedOver(walker, filter)
-      if (day !== '2026-04-04') disturbed.push(`${tab}: the day in ${before} becomes ${day}`)
+      const day = await typeDateSlowly(walker, filter)
+      if (day !== '2026-04-04') lostInput.push(`${tab}: the day in ${before} becomes ${day}`)
       days++
     }
     count++
@@ -123,14 +124,14 @@ async function typeIntoFilters(walker: Walker, tab: string): Promise<void> {
 
 it('a refresh with a failed request leaves the screen unchanged until one succeeds', async () => {
   const visit = async (walker: Walker, tab: string) => {
-    await failToRefresh(walker, tab)
+    await testFailedRefreshes(walker, tab)
     await typeIntoFilters(walker, tab)
   }
   await walkTabs(url, visit, { prepare: watchRequests })
-  assert.deepEqual(lost, [])
+  assert.deepEqual(faults, [])
 })
 
 it('a refresh keeps the focus and the input of a filter', () => {
   assert.ok(count > 50 && days > 0, `Only ${count} filters found, ${days} of them for dates`)
-  assert.deepEqual(disturbed, [])
+  assert.deepEqual(lostInput, [])
 })

@@ -6,14 +6,14 @@ import { before, describe, it } from 'node:test'
 import { api as sections } from '../src/api.ts'
 import { PERMISSIONS } from '../src/db/permissionCatalogue.ts'
 import { moduleOf } from '../src/http/announcing.ts'
-import { list, nameOf, routes } from './companyRoutes.ts'
+import { companyRoutes, linesOf, routeName } from './companyRoutes.ts'
 import { startServer } from './harness.ts'
-import { fillTables, ownPath, pathWith } from './strangers.ts'
+import { fillTables, pathWithId, pathWithOwnRecord } from './strangers.ts'
 
 const { api } = await startServer()
 
 /** Routes that all signed-in users may call. A new one has to be added here. */
-const FOR_ALL = list(`
+const ROUTES_FOR_ALL = linesOf(`
   GET profile
   GET settings
   GET branches
@@ -35,14 +35,14 @@ const FOR_ALL = list(`
   DELETE dashboard/preferences
 `)
 /** Routes that use POST but only calculate something, or select the year that a user views. */
-const ONLY_READING = list(`
+const READING_POST_ROUTES = linesOf(`
   POST fiscal-years/:id/view
   POST fiscal-years/clear-viewing
   POST boms/calculate
   POST production-orders/calculate-requirements
   POST costing/reversal-valuation
 `)
-const BY_KEY = {
+const ROUTES_BY_PERMISSION = {
   'sales.customer.view': [
     'GET customers',
     'GET customers/:id/account',
@@ -61,13 +61,13 @@ it('every route that writes notifies open pages, unless it concerns only its use
     // No screen shows payroll.
     .filter((route) => !route.includes(' payroll/'))
   assert.deepEqual(
-    silent.filter((route) => !FOR_ALL.includes(route)),
+    silent.filter((route) => !ROUTES_FOR_ALL.includes(route)),
     [],
   )
 })
 
 describe('a user whose role has two permissions', () => {
-  const keys = Object.keys(BY_KEY)
+  const keys = Object.keys(ROUTES_BY_PERMISSION)
   const role = { id: '' }
   const clerk = { id: '' }
 
@@ -78,26 +78,32 @@ describe('a user whose role has two permissions', () => {
     clerk.id = (await api<typeof clerk>('POST', 'tenant/users', user)).data.id
   })
 
-  async function open(userId: string | null): Promise<string[]> {
+  async function findAllowedRoutes(userId: string | null): Promise<string[]> {
     const found: string[] = []
-    for (const route of routes) {
+    for (const route of companyRoutes) {
       const [method, path] = route
       const body = method === 'GET' ? undefined : {}
-      const { status } = await api(method, `tenant/${pathWith(path, 'x7')}`, body, userId)
-      if (status !== 401 && status !== 403) found.push(nameOf(route))
+      const { status } = await api(method, `tenant/${pathWithId(path, 'x7')}`, body, userId)
+      if (status !== 401 && status !== 403) found.push(routeName(route))
     }
     return found.sort()
   }
 
   it('may call the routes of these permissions and those for all users', async () => {
-    assert.deepEqual(await open(clerk.id), [...FOR_ALL, ...Object.values(BY_KEY).flat()].sort())
-    assert.deepEqual(await open(null), [])
+    assert.deepEqual(
+      await findAllowedRoutes(clerk.id),
+      [...ROUTES_FOR_ALL, ...Object.values(ROUTES_BY_PERMISSION).flat()].sort(),
+    )
+    assert.deepEqual(await findAllowedRoutes(null), [])
   })
 
   it('loses access with the next request after a permission is removed from the role', async () => {
     const kept = { permissions: ['sales.customer.view'] }
     await api('PUT', `tenant/roles/${role.id}/permissions`, kept)
-    assert.deepEqual(await open(clerk.id), [...FOR_ALL, ...BY_KEY['sales.customer.view']].sort())
+    assert.deepEqual(
+      await findAllowedRoutes(clerk.id),
+      [...ROUTES_FOR_ALL, ...ROUTES_BY_PERMISSION['sales.customer.view']].sort(),
+    )
   })
 })
 
@@ -108,13 +114,13 @@ it('a user who may only view cannot write', async () => {
   const { id } = (await api<{ id: string }>('POST', 'tenant/users', user)).data
 
   const open: string[] = []
-  for (const route of routes) {
+  for (const route of companyRoutes) {
     const [method, path] = route
-    if (method === 'GET' || FOR_ALL.includes(nameOf(route)) || path.endsWith('/search/?')) continue
-    const { status } = await api(method, `tenant/${pathWith(path, 'x7')}`, {}, id)
-    if (status !== 403) open.push(nameOf(route))
+    if (method === 'GET' || ROUTES_FOR_ALL.includes(routeName(route)) || path.endsWith('/search/?')) continue
+    const { status } = await api(method, `tenant/${pathWithId(path, 'x7')}`, {}, id)
+    if (status !== 403) open.push(routeName(route))
   }
-  assert.deepEqual(open, ONLY_READING)
+  assert.deepEqual(open, READING_POST_ROUTES)
 })
 
 it('a user who may write but not view cannot find out values by guessing them in asRead', async () => {
@@ -123,20 +129,20 @@ it('a user who may write but not view cannot find out values by guessing them in
   const user = { name: 'هدى', username: 'huda', password: '123456', roleId: role.data.id }
   const { id } = (await api<{ id: string }>('POST', 'tenant/users', user)).data
 
-  const told: string[] = []
+  const revealing: string[] = []
   let refused = 0
-  for (const route of routes) {
+  for (const route of companyRoutes) {
     const [method, path] = route
     if (method === 'GET') continue
     fillTables()
-    const own = ownPath(path)
+    const own = pathWithOwnRecord(path)
     const places = [own, own.slice(0, own.lastIndexOf('/'))].filter(Boolean)
     const seen = await Promise.all(places.map((place) => api('GET', `tenant/${place}`, undefined, id)))
     if (seen.some(({ success }) => success)) continue
     const { status, code } = await api(method, `tenant/${own}`, { asRead: { id: 'x', 0: 'x' } }, id)
-    if (code === 'RECORD_CHANGED') told.push(nameOf(route))
+    if (code === 'RECORD_CHANGED') revealing.push(routeName(route))
     if (status === 403) refused++
   }
-  assert.deepEqual(told, [])
+  assert.deepEqual(revealing, [])
   assert.ok(refused > 0)
 })

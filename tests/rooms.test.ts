@@ -7,23 +7,23 @@ import { it } from 'node:test'
  * Folders from the lowest layer up. Those in one layer may import each other. All unlisted folders form the
  * top layer.
  */
-const FLOORS = [
+const LAYERS = [
   ['db', 'http', 'access', 'audit', 'company', 'startup.ts'],
   ['ledger'],
   ['parties', 'stock'],
   ['trading'],
 ]
 
-function floorOf(file: string): number {
+function layerOf(file: string): number {
   const [top = '', room = ''] = file.split('/')
   if (top === 'core') return -1
-  const floor = FLOORS.findIndex((rooms) => rooms.includes(room))
-  return top === 'src' && floor >= 0 ? floor : FLOORS.length
+  const layer = LAYERS.findIndex((rooms) => rooms.includes(room))
+  return top === 'src' && layer >= 0 ? layer : LAYERS.length
 }
 
 it('lower layers import nothing from higher ones', () => {
   const files = globSync('{core,src}/**/*.ts').map((file) => file.replaceAll('\\', '/'))
-  const climbing = files
+  const violations = files
     .filter((file) => !/\.(test|bench|fixture)\.ts$/.test(file))
     .flatMap((file) => {
       const imports = readFileSync(file, 'utf8').matchAll(
@@ -31,6 +31,6 @@ it('lower layers import nothing from higher ones', () => {
       )
       return [...imports].map(([, path = '']) => [file, join(dirname(file), path)] as const)
     })
-    .filter(([file, imported]) => floorOf(imported) > floorOf(file))
-  assert.deepEqual(climbing, [])
+    .filter(([file, imported]) => layerOf(imported) > layerOf(file))
+  assert.deepEqual(violations, [])
 })

@@ -55,7 +55,7 @@ const callsIn = (code: string): Call[] =>
   )
 
 /** The exported functions of a file, with their parameters and code. */
-const offeredBy = (file: string) => {
+const exportsOf = (file: string) => {
   const code = codeOf(file)
   return [...code.matchAll(/^export (?:function|const) (\w+)(?: = )?(?:<[^()]*>)?\(/gm)].map((found) => {
     const end = code.indexOf('\nexport ', found.index + 1)
@@ -64,10 +64,10 @@ const offeredBy = (file: string) => {
   })
 }
 
-const shared = sources('core/**/*.ts').flatMap(offeredBy)
+const shared = sources('core/**/*.ts').flatMap(exportsOf)
 
 /** The functions with a parameter `decimals = 2`, and its position. */
-const TOLD_AT = new Map(
+const DECIMALS_POSITIONS = new Map(
   shared
     .map(({ name, takes }) => [name, takes.findIndex((part) => part.startsWith('decimals = 2'))] as const)
     .filter(([name, place]) => place >= 0 && !name.startsWith('is')),
@@ -76,31 +76,32 @@ const TOLD_AT = new Map(
 /**
  * Whether a call omits the decimals. A bare 2 is wrong too: the decimals of percentages are a named constant.
  */
-const isUntold = ({ name, parts }: Call): boolean => {
-  const place = TOLD_AT.get(name)
+const omitsDecimals = ({ name, parts }: Call): boolean => {
+  const place = DECIMALS_POSITIONS.get(name)
   return place !== undefined && /^(2|undefined)?$/.test(parts[place] ?? '')
 }
 
 /** The functions that round to two decimals because they have no parameter for them. */
-const DEAF = new Set(
+const ALWAYS_TWO_DECIMALS = new Set(
   shared
-    .filter(({ name, body }) => !TOLD_AT.has(name) && callsIn(body).some(isUntold))
+    .filter(({ name, body }) => !DECIMALS_POSITIONS.has(name) && callsIn(body).some(omitsDecimals))
     .map(({ name }) => name),
 )
 
 /** The functions that format an amount, and the position of their parameter for decimals. */
-const WRITTEN_AT = new Map(
-  [...shared, ...sources('web/{engines,frame}/**/*.ts').flatMap(offeredBy)]
+const FORMATTING_POSITIONS = new Map(
+  [...shared, ...sources('web/{engines,frame}/**/*.ts').flatMap(exportsOf)]
     .map(({ name, takes }) => [name, takes.findIndex((part) => /^(decimals|places)\b/.test(part))] as const)
-    .filter(([name, place]) => place >= 0 && !TOLD_AT.has(name)),
+    .filter(([name, place]) => place >= 0 && !DECIMALS_POSITIONS.has(name)),
 )
 
 /** Whether a call shows a fixed number of decimals. */
-const isFixed = ({ name, parts }: Call): boolean => /^\d+$/.test(parts[WRITTEN_AT.get(name) ?? -1] ?? '')
-const FIXED = /\.toFixed\(\d*\)|FractionDigits: \d/g
+const hasFixedDecimals = ({ name, parts }: Call): boolean =>
+  /^\d+$/.test(parts[FORMATTING_POSITIONS.get(name) ?? -1] ?? '')
+const FIXED_DECIMALS = /\.toFixed\(\d*\)|FractionDigits: \d/g
 
 /** Other forms of the same mistake: optional parameters, SQL, and rounding by hand. */
-const IN_OTHER_WORDS = /\b(?:decimals|places)(?:\?: number| = 2)\b|\bROUND\([^`]*?, 2\)|\* 100\) \/ 100\b/g
+const OTHER_MISTAKES = /\b(?:decimals|places)(?:\?: number| = 2)\b|\bROUND\([^`]*?, 2\)|\* 100\) \/ 100\b/g
 
 function faultsOf(file: string): string[] {
   const code = codeOf(file)
@@ -112,9 +113,10 @@ function faultsOf(file: string): string[] {
   const isPage = file.startsWith('web/')
   const calls = callsIn(code).filter(
     (call) =>
-      (imported.has(call.name) && (DEAF.has(call.name) || isUntold(call))) || (isPage && isFixed(call)),
+      (imported.has(call.name) && (ALWAYS_TWO_DECIMALS.has(call.name) || omitsDecimals(call))) ||
+      (isPage && hasFixedDecimals(call)),
   )
-  const others = [...code.matchAll(IN_OTHER_WORDS), ...(isPage ? code.matchAll(FIXED) : [])].map(
+  const others = [...code.matchAll(OTHER_MISTAKES), ...(isPage ? code.matchAll(FIXED_DECIMALS) : [])].map(
     ({ 0: text, index }) => `${file}:${code.slice(0, index).split('\n').length} ${text}`,
   )
   return [...calls.map(({ name, parts, line }) => `${file}:${line} ${name}(${parts.join(', ')})`), ...others]
@@ -122,10 +124,12 @@ function faultsOf(file: string): string[] {
 
 it('code that rounds or shows money always says how many decimals', () => {
   assert.ok(
-    TOLD_AT.get('round') === 1 && TOLD_AT.get('sum') === 2 && DEAF.has('sumProduct'),
+    DECIMALS_POSITIONS.get('round') === 1 &&
+      DECIMALS_POSITIONS.get('sum') === 2 &&
+      ALWAYS_TWO_DECIMALS.has('sumProduct'),
     'The functions of core/ were not found.',
   )
-  assert.ok(WRITTEN_AT.get('groupDigits') === 1 && WRITTEN_AT.get('moneyText') === 2)
-  const reckoning = sources('{src,web}/**/*.ts').filter((file) => !NO_MONEY.test(file))
-  assert.deepEqual(reckoning.flatMap(faultsOf), [])
+  assert.ok(FORMATTING_POSITIONS.get('groupDigits') === 1 && FORMATTING_POSITIONS.get('moneyText') === 2)
+  const files = sources('{src,web}/**/*.ts').filter((file) => !NO_MONEY.test(file))
+  assert.deepEqual(files.flatMap(faultsOf), [])
 })

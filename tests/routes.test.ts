@@ -76,19 +76,19 @@ function isServed(path: string): boolean {
   return tenant.some((row) => row.paths.some((served) => subject.test(served)))
 }
 
-function reached(request: string) {
+function findRowFor(request: string) {
   const [method = '', path = ''] = request.replace(/[[\]]/g, '').split(' ')
   return { path, match: findRow(api, method, `/api/tenant/${path}`) }
 }
 
 describe('a request to the tenant API', () => {
   for (const request of ANSWERED) {
-    const { path, match } = reached(request)
+    const { path, match } = findRowFor(request)
     it(`finds a route for ${request}`, { skip: !isServed(path) && 'this module has no routes' }, () => {
       assert.ok(match?.row, 'no row')
       assert.deepEqual(Object.values(match.params), request.match(/(?<=\[)[^\]]+/g) ?? [])
     })
   }
   for (const request of UNANSWERED)
-    it(`finds no route for ${request}`, () => assert.equal(reached(request).match?.row, undefined))
+    it(`finds no route for ${request}`, () => assert.equal(findRowFor(request).match?.row, undefined))
 })

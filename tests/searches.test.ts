@@ -6,11 +6,11 @@ import assert from 'node:assert/strict'
 import { before, it } from 'node:test'
 import { normalizeArabic } from '../core/text.ts'
 import { api as sections } from '../src/api.ts'
-import { fillGrandCompany } from './grandCompany.ts'
+import { fillCompanyWithLongTexts } from './grandCompany.ts'
 import { ADMIN, PLATFORM_ADMIN, signIn, startServer } from './harness.ts'
 
 const server = await startServer()
-before(fillGrandCompany)
+before(fillCompanyWithLongTexts)
 
 const lists = sections.flatMap(({ prefix, rows }) =>
   rows

@@ -19,7 +19,7 @@ import { createReturn } from '../src/trading/returns/creation.ts'
 import { SIDES } from '../src/trading/sides.ts'
 import { addYear } from './fiscal.ts'
 import { COMPANY, ctxOf, startServer } from './harness.ts'
-import { BREAD, bill, FLOUR, order, STORE } from './workshop.ts'
+import { addBill, addOrder, BREAD, FLOUR, STORE } from './workshop.ts'
 
 const ctx = ctxOf()
 const PREFIX = '/api/tenant/'
@@ -37,7 +37,7 @@ insertRow('customers', { id: 'cust', company_id: COMPANY, code: 'C1', name: 'Ù…Ù
 db.run('UPDATE products SET min_quantity = 125 WHERE id = ?', FLOUR)
 
 /** Buys and sells flour until `held` is left. Returns the ids of the documents. */
-function workIn(yearId: string, day: string, { held, cost }: Figures) {
+function tradeFlourIn(yearId: string, day: string, { held, cost }: Figures) {
   generateFiscalYearPeriods(ctx, yearId)
   makeActive(COMPANY, yearId)
   const items = [{ productId: FLOUR, quantity: held + 8, unitCost: cost }]
@@ -59,16 +59,16 @@ function workIn(yearId: string, day: string, { held, cost }: Figures) {
   return { yearId, sale: sale.id, back: back.id }
 }
 
-const earlier = workIn(addYear(2025), '2025-03-01', EARLIER)
+const earlier = tradeFlourIn(addYear(2025), '2025-03-01', EARLIER)
 // A loaf takes one unit of flour and nothing else, so it costs the same.
 const items = [{ rawMaterialId: FLOUR, quantity: 1 }]
-const recipe = bill({ yieldQuantity: 1, laborCost: 0, overheadCost: 0, items })
-const late = order(recipe, 300, { startDate: '2025-03-01' }).id
-const later = workIn('fy_2026', '2026-03-01', LATER)
-const planned = order(recipe, 300, { startDate: '2026-03-01' }).id
+const recipe = addBill({ yieldQuantity: 1, laborCost: 0, overheadCost: 0, items })
+const late = addOrder(recipe, 300, { startDate: '2025-03-01' }).id
+const later = tradeFlourIn('fy_2026', '2026-03-01', LATER)
+const planned = addOrder(recipe, 300, { startDate: '2026-03-01' }).id
 
 /** Fields that deliberately show figures of another time or of all years. */
-const KEPT: readonly [path: RegExp, names: RegExp][] = [
+const EXCEPTIONS: readonly [path: RegExp, names: RegExp][] = [
   [/^audit-logs/, /^new_values$/],
   [/^products/, /^raw_stock_quantity$/],
   [/^boms/, /^(raw_material|total|unit)_cost$/],
@@ -89,16 +89,19 @@ function figuresIn(answer: unknown, name = ''): { name: string; figure: number }
   return [...String(answer).matchAll(/\d+(?:\.\d+)?/g)].map(([text]) => ({ name, figure: Number(text) }))
 }
 
-const worth = (held: number, cost: number): number => round(held * cost, 2)
+const stockValue = (held: number, cost: number): number => round(held * cost, 2)
 
 /**
  * The figures that a response would show if it used the quantity or cost of the other year, or added up both
  * years.
  */
-function mistakenFor({ held, cost }: Figures, other: Figures): number[] {
+function wrongFigures({ held, cost }: Figures, other: Figures): number[] {
   const quantities = [other.held, round(held + other.held, 4)]
-  const values = quantities.flatMap((quantity) => [worth(quantity, cost), worth(quantity, other.cost)])
-  return [...quantities, other.cost, worth(held, other.cost), ...values]
+  const values = quantities.flatMap((quantity) => [
+    stockValue(quantity, cost),
+    stockValue(quantity, other.cost),
+  ])
+  return [...quantities, other.cost, stockValue(held, other.cost), ...values]
 }
 
 const server = await startServer()
@@ -110,7 +113,7 @@ const paths = (api.find(({ prefix }) => prefix === PREFIX)?.rows ?? [])
  * Selects a year and checks all responses. Returns the paths that show the quantity, cost or value of the
  * flour.
  */
-async function sayingSo(
+async function checkYear(
   { yearId, ...documents }: typeof earlier,
   own: Figures,
   other: Figures,
@@ -120,13 +123,13 @@ async function sayingSo(
   await server.api('GET', 'tenant/dashboard')
   const records = { STORE, FLOUR, BREAD, recipe, late, planned, ...documents }
   const named = Object.entries({ ...records, ...Object.fromEntries(REPORTS.map(({ key }) => [key, key])) })
-  const right = [own.held, own.cost, worth(own.held, own.cost)]
-  const mistaken = mistakenFor(own, other)
+  const right = [own.held, own.cost, stockValue(own.held, own.cost)]
+  const mistaken = wrongFigures(own, other)
   const found: string[] = []
   for (const path of paths)
     for (const [name, id] of path.includes(':') ? named : [['', '']]) {
       const { data } = await server.api('GET', `tenant/${path.replace(/:\w+/g, id as string)}`)
-      const kept = KEPT.find(([start]) => start.test(path))?.[1]
+      const kept = EXCEPTIONS.find(([start]) => start.test(path))?.[1]
       const figures = figuresIn(data).filter((one) => !kept?.test(one.name))
       const wrong = figures.filter(({ figure }) => mistaken.includes(figure))
       assert.deepEqual(wrong, [], `${path} ${name} in ${yearId}`)
@@ -140,8 +143,8 @@ async function sayingSo(
 it('all routes show the quantity and cost of a product in the selected year', async () => {
   const { data } = await server.api<Replenishment>('POST', 'tenant/replenishment/generate')
   assert.equal(data.plans.find(({ product_id }) => product_id === FLOUR)?.current_stock, LATER.held)
-  const now = await sayingSo(later, LATER, EARLIER)
-  const then = await sayingSo(earlier, EARLIER, LATER)
+  const now = await checkYear(later, LATER, EARLIER)
+  const then = await checkYear(earlier, EARLIER, LATER)
   for (const path of ['products/:id FLOUR', 'products/:id/ledger FLOUR', 'dashboard', 'replenishment/plans'])
     assert.ok(now.includes(path), path)
   assert.ok(now.length > 30, `Only ${now.length} paths show the product.`)

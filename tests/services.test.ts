@@ -9,13 +9,13 @@ import { insertRow } from '../src/db/rows.ts'
 import { REPORTS } from '../src/manufacturing/reports/registry.ts'
 import { assignTo } from '../src/stock/products/places.ts'
 import { COMPANY, startServer } from './harness.ts'
-import { bill, FLOUR, order, SALT, STORE } from './workshop.ts'
+import { addBill, addOrder, FLOUR, SALT, STORE } from './workshop.ts'
 
 const BAKING = 'prd_baking'
 const PREFIX = '/api/tenant/'
 
 /** Codes and words for a shortage. */
-const SHORT = /OUT_OF_STOCK|LOW_STOCK|SHORTAGE|نفد|منخفض|انخفاض|عجز/
+const SHORTAGE = /OUT_OF_STOCK|LOW_STOCK|SHORTAGE|نفد|منخفض|انخفاض|عجز/
 
 insertRow('products', {
   id: BAKING,
@@ -29,10 +29,10 @@ insertRow('products', {
   reorder_point: 9,
 })
 for (const id of [BAKING, SALT]) assignTo(STORE, COMPANY, id)
-const recipe = bill({
+const recipe = addBill({
   items: [FLOUR, BAKING].map((rawMaterialId) => ({ rawMaterialId, quantity: 2 })),
 })
-const ids = [STORE, BAKING, recipe, order(recipe, 10).id, ...REPORTS.map(({ key }) => key)]
+const ids = [STORE, BAKING, recipe, addOrder(recipe, 10).id, ...REPORTS.map(({ key }) => key)]
 
 const rows = api.find(({ prefix }) => prefix === PREFIX)?.rows ?? []
 const asked = rows
@@ -41,11 +41,14 @@ const asked = rows
   .flatMap((path) => (path.includes(':') ? ids.map((id) => path.replace(/:\w+/g, id)) : path))
 
 /** The records in a response, at any depth, that name a product and report a shortage. */
-function shortOf(product: string, answer: unknown): object[] {
+function findShortages(product: string, answer: unknown): object[] {
   if (typeof answer !== 'object' || answer === null) return []
   const own = Object.values(answer).filter((value) => typeof value === 'string')
-  const isMeant = own.some((text) => text.includes(product)) && own.some((text) => SHORT.test(text))
-  return [...(isMeant ? [answer] : []), ...Object.values(answer).flatMap((value) => shortOf(product, value))]
+  const isMeant = own.some((text) => text.includes(product)) && own.some((text) => SHORTAGE.test(text))
+  return [
+    ...(isMeant ? [answer] : []),
+    ...Object.values(answer).flatMap((value) => findShortages(product, value)),
+  ]
 }
 
 it('no list reports a shortage of a service', async () => {
@@ -55,7 +58,7 @@ it('no list reports a shortage of a service', async () => {
   for (const path of asked) {
     const { data } = await server.api('GET', `tenant/${path}`)
     for (const product of [BAKING, 'خَبز', SALT])
-      if (shortOf(product, data).length > 0) found.set(product, [...(found.get(product) ?? []), path])
+      if (findShortages(product, data).length > 0) found.set(product, [...(found.get(product) ?? []), path])
   }
   assert.ok((found.get(SALT)?.length ?? 0) > 2, 'Shortages of goods must be reported.')
   found.delete(SALT)

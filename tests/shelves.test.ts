@@ -2,22 +2,28 @@
 import assert from 'node:assert/strict'
 import { it } from 'node:test'
 import { db } from '../src/db/connections.ts'
-import { ACTS, assertWorthAgrees, setUpNextYear, work, writeJanuaryEarly } from './shelves.ts'
+import {
+  ACTS,
+  assertStockValueAgrees,
+  performRandomActs,
+  postNextYearEarly,
+  setUpNextYear,
+} from './shelves.ts'
 
 it('documents of the next year are refused until it is set up', async () => {
-  const done = await work(250)
+  const done = await performRandomActs(250)
   for (const name of ['voided sale', 'cancelled order', 'new cost']) assert.ok(done.has(name), name)
   for (const [table, day] of Object.entries({ journal_entries: 'date', stock_moves: 'move_date' }))
     assert.equal(db.get(`SELECT 1 FROM ${table} WHERE ${day} > '2026-12-31'`), undefined, table)
 })
 
 it('setting up a year takes over the documents that earlier versions posted in advance', () => {
-  writeJanuaryEarly(100)
+  postNextYearEarly(100)
   setUpNextYear()
-  assertWorthAgrees()
+  assertStockValueAgrees()
 })
 
 it('stock value and inventory accounts agree after each act in two years, and switching years changes nothing', async () => {
-  const done = await work(400)
+  const done = await performRandomActs(400)
   for (const name of Object.keys(ACTS)) assert.ok((done.get(name) ?? 0) > 1, `Too seldom: ${name}`)
 })

@@ -32,47 +32,47 @@ import { createReturn } from '../src/trading/returns/creation.ts'
 import { getInvoiceReturnableItems } from '../src/trading/returns/returnable.ts'
 import { SIDES, type TradeSide } from '../src/trading/sides.ts'
 import { assertBooksAgree, assertStockAgrees } from './books.ts'
-import { beforeItsYear } from './fiscal.ts'
+import { withYearUntilNext } from './fiscal.ts'
 import { COMPANY, ctxOf } from './harness.ts'
-import { actAtRandom, pick, random } from './random.ts'
-import { BAG, BREAD, bill, FLOUR, order, SALT, SHOP, STORE } from './workshop.ts'
+import { performRandomAct, pick, randomBelow } from './random.ts'
+import { addBill, addOrder, BAG, BREAD, FLOUR, SALT, SHOP, STORE } from './workshop.ts'
 
-const TURN_EVERY = 8
+const STEPS_PER_YEAR_SWITCH = 8
 const ctx = ctxOf()
 ctx.clientLocalDate = '2027-01-20'
 // Sales may exceed the stock.
 settings.write(COMPANY, 'allow_negative_stock', 'true', 'inventory')
 const GOODS = [FLOUR, BAG, SALT, BREAD]
-const PLACES = [STORE, SHOP]
+const WAREHOUSES = [STORE, SHOP]
 /** A service. Random acts also turn it into goods, and the salt into a service. */
 const GRINDING = 'prd_grinding'
 insertRow('products', { id: GRINDING, company_id: COMPANY, name: GRINDING, item_type: 'SERVICE' })
 
 /** The ids of the fiscal years. `setUpNextYear` adds the second one. */
 const YEARS = ['fy_2026']
-const splitYear = (id: string) => {
+const addPeriods = (id: string) => {
   generateFiscalYearPeriods(ctx, id)
   // Costs in a closed month must stay as they were reported.
   db.run("UPDATE accounting_periods SET status = 'CLOSED' WHERE period_number = 2")
 }
-splitYear('fy_2026')
+addPeriods('fy_2026')
 const idOf = (of: number) => YEARS[of - 2026] as string
 for (const { parties } of Object.values(SIDES))
   insertRow(parties, { id: parties, company_id: COMPANY, code: parties, name: parties })
-const recipe = bill()
+const recipe = addBill()
 
 /** The year that the company works in. Some documents have dates in the year before or after it. */
 let year = 2026
-const dayIn = (of: number): string => `${of}-0${1 + random(9)}-${10 + random(19)}`
-const anyDay = (): string => dayIn(random(6) === 0 ? 4053 - year : year)
-const inAnyOrder = () => (random(2) ? PLACES : PLACES.toReversed()) as [string, string]
-const price = (): number => (1 + random(4000)) / 160
+const randomDateIn = (of: number): string => `${of}-0${1 + randomBelow(9)}-${10 + randomBelow(19)}`
+const randomDate = (): string => randomDateIn(randomBelow(6) === 0 ? 4053 - year : year)
+const shuffledWarehouses = () => (randomBelow(2) ? WAREHOUSES : WAREHOUSES.toReversed()) as [string, string]
+const randomPrice = (): number => (1 + randomBelow(4000)) / 160
 
-function trade(side: TradeSide): Record<string, unknown> {
-  const items = Array.from({ length: 1 + random(3) }, () => ({
+function randomInvoice(side: TradeSide): Record<string, unknown> {
+  const items = Array.from({ length: 1 + randomBelow(3) }, () => ({
     product_id: pick([...GOODS, GRINDING]),
-    quantity: side.name === 'sales' ? 1 + random(9) : 5 + random(60) / 4,
-    [side.rate]: price(),
+    quantity: side.name === 'sales' ? 1 + randomBelow(9) : 5 + randomBelow(60) / 4,
+    [side.rate]: randomPrice(),
     discount_rate: pick([0, 0, 7.5]),
   }))
   const more =
@@ -80,22 +80,22 @@ function trade(side: TradeSide): Record<string, unknown> {
   return {
     [side.partyId]: side.parties,
     // Sales only take place in the year that the company works in.
-    invoice_date: side.name === 'sales' ? dayIn(year) : anyDay(),
-    warehouse_id: pick(PLACES),
+    invoice_date: side.name === 'sales' ? randomDateIn(year) : randomDate(),
+    warehouse_id: pick(WAREHOUSES),
     items,
     auto_post: true,
     ...more,
   }
 }
 
-function sendBack(side: TradeSide): void {
-  const id = any(side.invoices.table, "status IN ('POSTED', 'PAID')")
+function returnGoods(side: TradeSide): void {
+  const id = randomId(side.invoices.table, "status IN ('POSTED', 'PAID')")
   const { lines } = getInvoiceReturnableItems(COMPANY, side, id)
   createReturn(ctx, side, {
     original_invoice_id: id,
-    return_date: anyDay(),
+    return_date: randomDate(),
     post_now: true,
-    warehouse_id: pick(PLACES),
+    warehouse_id: pick(WAREHOUSES),
     lines: lines.map((line) => ({
       original_line_id: line.id,
       loose_quantity: pick([line.remaining_base_quantity, 1]),
@@ -104,20 +104,20 @@ function sendBack(side: TradeSide): void {
 }
 
 function writeDocument(docType: string): void {
-  const [source, destination] = inAnyOrder()
+  const [source, destination] = shuffledWarehouses()
   const items = [
     {
       productId: pick(GOODS),
-      quantity: (1 + random(80)) / 4,
-      unitCost: docType === 'RECEIPT' ? price() : undefined,
+      quantity: (1 + randomBelow(80)) / 4,
+      unitCost: docType === 'RECEIPT' ? randomPrice() : undefined,
     },
   ]
   const places = { sourceWarehouseId: source, destinationWarehouseId: destination }
-  postDocument(ctx, createDocument(ctx, { docType, documentDate: anyDay(), ...places, items }).id)
+  postDocument(ctx, createDocument(ctx, { docType, documentDate: randomDate(), ...places, items }).id)
 }
 
 /** The id of a random row that meets a condition. */
-function any(table: string, condition: string): string {
+function randomId(table: string, condition: string): string {
   const found = db.all<{ id: string }>(`SELECT id FROM ${table} WHERE ${condition} ORDER BY rowid`)
   if (found.length === 0) throw new Refusal(`There is none in ${table}.`)
   return pick(found).id
@@ -127,49 +127,52 @@ const { sales, purchases } = SIDES
 const posted = "status IN ('POSTED', 'PAID')"
 let voidable = posted
 const atWork = "status IN ('RELEASED', 'IN_PROGRESS', 'PARTIALLY_COMPLETED')"
-const ordered = () => any('production_orders', atWork)
+const randomOrder = () => randomId('production_orders', atWork)
 
 export const ACTS: Readonly<Record<string, () => unknown>> = {
-  purchase: () => createInvoice(ctx, purchases, trade(purchases)),
-  'another purchase': () => createInvoice(ctx, purchases, trade(purchases)),
-  sale: () => createInvoice(ctx, sales, trade(sales)),
-  'another sale': () => createInvoice(ctx, sales, trade(sales)),
-  'corrected sale': () => updateInvoice(ctx, sales, any('sales_invoices', posted), trade(sales)),
-  'voided purchase': () => voidInvoice(ctx, purchases, any('purchase_invoices', voidable), ''),
-  'voided sale': () => voidInvoice(ctx, sales, any('sales_invoices', posted), ''),
-  'return from a customer': () => sendBack(sales),
-  'return to a supplier': () => sendBack(purchases),
-  'cancelled return': () => cancelReturn(ctx, sales, any('sales_returns', "status = 'POSTED'"), ''),
-  'cancelled return to a supplier': () => cancelReturn(ctx, purchases, any('purchase_returns', posted), ''),
+  purchase: () => createInvoice(ctx, purchases, randomInvoice(purchases)),
+  'another purchase': () => createInvoice(ctx, purchases, randomInvoice(purchases)),
+  sale: () => createInvoice(ctx, sales, randomInvoice(sales)),
+  'another sale': () => createInvoice(ctx, sales, randomInvoice(sales)),
+  'corrected sale': () => updateInvoice(ctx, sales, randomId('sales_invoices', posted), randomInvoice(sales)),
+  'voided purchase': () => voidInvoice(ctx, purchases, randomId('purchase_invoices', voidable), ''),
+  'voided sale': () => voidInvoice(ctx, sales, randomId('sales_invoices', posted), ''),
+  'return from a customer': () => returnGoods(sales),
+  'return to a supplier': () => returnGoods(purchases),
+  'cancelled return': () => cancelReturn(ctx, sales, randomId('sales_returns', "status = 'POSTED'"), ''),
+  'cancelled return to a supplier': () =>
+    cancelReturn(ctx, purchases, randomId('purchase_returns', posted), ''),
   receipt: () => writeDocument('RECEIPT'),
   issue: () => writeDocument('ISSUE'),
   count: () => writeDocument('COUNT'),
   'transfer by document': () => writeDocument('TRANSFER'),
-  'reversed document': () => reverseDocument(ctx, any('warehouse_documents', posted), ''),
+  'reversed document': () => reverseDocument(ctx, randomId('warehouse_documents', posted), ''),
   transfer() {
-    const [fromWarehouseId, toWarehouseId] = inAnyOrder()
+    const [fromWarehouseId, toWarehouseId] = shuffledWarehouses()
     transferStock(ctx, {
       fromWarehouseId,
       toWarehouseId,
       productId: pick(GOODS),
-      quantity: 1 + random(9),
-      date: anyDay(),
+      quantity: 1 + randomBelow(9),
+      date: randomDate(),
     })
   },
-  order: () => releaseProductionOrder(ctx, order(recipe, 5 + random(20), { startDate: `${year}-03-01` }).id),
-  'issue of materials': () => issueMaterialsToProduction(ctx, ordered(), { date: anyDay() }),
+  order: () =>
+    releaseProductionOrder(ctx, addOrder(recipe, 5 + randomBelow(20), { startDate: `${year}-03-01` }).id),
+  'issue of materials': () => issueMaterialsToProduction(ctx, randomOrder(), { date: randomDate() }),
   'return of materials': () =>
-    returnMaterialsFromProduction(ctx, ordered(), {
+    returnMaterialsFromProduction(ctx, randomOrder(), {
       productId: FLOUR,
       quantity: 1,
-      unitCost: price(),
-      date: anyDay(),
+      unitCost: randomPrice(),
+      date: randomDate(),
     }),
-  'receipt of bread': () => receiveFinishedGoods(ctx, ordered(), { quantity: 1 + random(8), date: anyDay() }),
+  'receipt of bread': () =>
+    receiveFinishedGoods(ctx, randomOrder(), { quantity: 1 + randomBelow(8), date: randomDate() }),
   'recovered scrap': () =>
-    recordScrapAndLoss(ctx, ordered(), { productId: FLOUR, quantity: 1, recoverableValue: 1.5 }),
-  'cancelled order': () => cancelProductionOrder(ctx, ordered(), {}),
-  'new cost': () => updateProduct(ctx, pick(GOODS), { cost_price: price() }),
+    recordScrapAndLoss(ctx, randomOrder(), { productId: FLOUR, quantity: 1, recoverableValue: 1.5 }),
+  'cancelled order': () => cancelProductionOrder(ctx, randomOrder(), {}),
+  'new cost': () => updateProduct(ctx, pick(GOODS), { cost_price: randomPrice() }),
   'another type': () =>
     updateProduct(ctx, pick([SALT, GRINDING]), { item_type: pick(['SERVICE', 'RAW_MATERIAL']) }),
   'look at the products': () => getProducts(COMPANY),
@@ -182,7 +185,7 @@ export const ACTS: Readonly<Record<string, () => unknown>> = {
 }
 
 /** The value of the goods in each warehouse in a year, and the balance of its account. */
-function worth(id: string): { year: string; place: string; shelf: number; account: number }[] {
+function stockValues(id: string): { year: string; place: string; shelf: number; account: number }[] {
   const ofYear = fiscalYears(COMPANY).find((one) => one.id === id)
   const products = db.all<{ id: string; cost_price: number }>('SELECT id, cost_price FROM products')
   const costs = new Map(withCostsOfYear(ofYear, products).map((row) => [row.id, row.cost_price]))
@@ -214,7 +217,7 @@ async function figures(): Promise<unknown> {
   }
 }
 
-async function turnThereAndBack(after: string): Promise<void> {
+async function assertSwitchingYearsChangesNothing(after: string): Promise<void> {
   const before = await figures()
   for (const turned of [4053 - year, year]) {
     makeActive(COMPANY, idOf(turned))
@@ -226,20 +229,21 @@ async function turnThereAndBack(after: string): Promise<void> {
  * Performs random acts and counts them by name. After each, the difference between stock value and accounts
  * must be as small as before, in all years.
  */
-export async function work(steps: number): Promise<ReadonlyMap<string, number>> {
+export async function performRandomActs(steps: number): Promise<ReadonlyMap<string, number>> {
   const done = new Map<string, number>()
-  const gaps = () => YEARS.flatMap(worth).map(({ shelf, account }) => shelf - account)
+  const gaps = () => YEARS.flatMap(stockValues).map(({ shelf, account }) => shelf - account)
   const before = gaps()
   for (let step = 1; step <= steps; step++) {
-    const name = actAtRandom(ACTS)
+    const name = performRandomAct(ACTS)
     if (!name) continue
     done.set(name, (done.get(name) ?? 0) + 1)
     const after = `${name} in step ${step}`
     const apart = gaps().map((gap, place) => Math.abs(gap - (before[place] as number)))
-    assert.ok(Math.max(...apart) <= 0.1, `After ${after}: ${JSON.stringify(YEARS.flatMap(worth))}`)
+    assert.ok(Math.max(...apart) <= 0.1, `After ${after}: ${JSON.stringify(YEARS.flatMap(stockValues))}`)
     assertBooksAgree(after)
     assertStockAgrees(after)
-    if (step % TURN_EVERY === 0 && YEARS.length > 1) await turnThereAndBack(after)
+    if (step % STEPS_PER_YEAR_SWITCH === 0 && YEARS.length > 1)
+      await assertSwitchingYearsChangesNothing(after)
   }
   return done
 }
@@ -248,9 +252,9 @@ export async function work(steps: number): Promise<ReadonlyMap<string, number>> 
  * Posts documents of the next year as earlier versions did: in the current one, because their own was
  * missing.
  */
-export function writeJanuaryEarly(steps: number): void {
+export function postNextYearEarly(steps: number): void {
   year = 2027
-  for (let step = 0; step < steps; step++) beforeItsYear(2026, () => actAtRandom(ACTS))
+  for (let step = 0; step < steps; step++) withYearUntilNext(2026, () => performRandomAct(ACTS))
   year = 2026
 }
 
@@ -259,18 +263,18 @@ export function setUpNextYear(): void {
   YEARS.push(createFiscalYear(ctx, { name: '2027', ...range }).id)
 }
 
-export function assertWorthAgrees(): void {
-  const goods = YEARS.flatMap(worth)
+export function assertStockValueAgrees(): void {
+  const goods = YEARS.flatMap(stockValues)
   for (const { shelf, account } of goods) assert.ok(Math.abs(shelf - account) <= 0.1, JSON.stringify(goods))
   assertBooksAgree()
   assertStockAgrees()
 }
 
-export function workInEarlierYear(): void {
+export function switchToEarlierYear(): void {
   if (year !== 2026) ACTS['another year']?.()
 }
 
 /** From now on, random acts void only those purchases that meet a condition. */
-export function voidOnly(purchases: string): void {
+export function limitVoidedPurchases(purchases: string): void {
   voidable = `${posted} AND (${purchases})`
 }

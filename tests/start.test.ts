@@ -9,7 +9,7 @@ import { recordedVersion } from '../src/db/migrations/engine.ts'
 import { appPaths } from '../src/db/paths.ts'
 import { startServer } from './harness.ts'
 import { notOnWindows } from './platform.ts'
-import { until } from './until.ts'
+import { waitUntil } from './until.ts'
 
 const { home } = appPaths()
 
@@ -22,7 +22,7 @@ function homeFor(dataPath: string): string {
   return place
 }
 
-async function pageOf(env: Record<string, string>): Promise<string> {
+async function readFailurePage(env: Record<string, string>): Promise<string> {
   const server = await startServer(env)
   const health = await fetch(`${server.url}/api/health`)
   const page = await fetch(`${server.url}/desktop-login`)
@@ -35,7 +35,7 @@ async function pageOf(env: Record<string, string>): Promise<string> {
 it('shows where missing or damaged books should be, and how to restore a backup', async () => {
   const folder = join(home, 'books')
   const env = { QORVELIUM_HOME: homeFor(folder) }
-  const missing = await pageOf(env)
+  const missing = await readFailurePage(env)
   const file = join(folder, 'database', 'qorvelium.db')
   for (const told of ['لم يُعثر على بيانات المنشأة', file, 'config.json', 'first-run', 'فتح منشأة موجودة'])
     assert.ok(missing.replaceAll('&amp;', '&').includes(told), told)
@@ -44,7 +44,7 @@ it('shows where missing or damaged books should be, and how to restore a backup'
   writeFileSync(join(folder, 'database', 'backups', 'of-monday.qvlt'), '')
   for (const content of ['no database at all, but long enough to have a header of its own'.repeat(100), '']) {
     writeFileSync(file, content)
-    const damaged = await pageOf(env)
+    const damaged = await readFailurePage(env)
     for (const told of ['تالفة', 'انقل الملف التالف', 'of-monday.qvlt'])
       assert.ok(damaged.includes(told), told)
   }
@@ -59,7 +59,7 @@ it('does not migrate books that another program has open, and migrates them at t
   const other = new Connection(file, ['journal_mode = WAL'])
   const latest = recordedVersion(other)
   other.run('DELETE FROM schema_migrations WHERE version = ?', latest)
-  assert.match(await pageOf({ QORVELIUM_DATA_DIR: folder }), /مفتوحة الآن في برنامج آخر/)
+  assert.match(await readFailurePage({ QORVELIUM_DATA_DIR: folder }), /مفتوحة الآن في برنامج آخر/)
   assert.notEqual(recordedVersion(other), latest)
   other.close()
   await (await startServer({ QORVELIUM_DATA_DIR: folder })).stop()
@@ -84,7 +84,9 @@ it(
     writeFileSync(join(commands, 'xdg-open'), `#!/bin/sh\necho "$1" > "${opened}"\n`, { mode: 0o755 })
     const env = { PORT: port, HOST: '', OPEN_BROWSER: '1', PATH: commands + delimiter + process.env.PATH }
     await assert.rejects(startServer(env), /ended with 0:.*running already/s)
-    await until(() => existsSync(opened) && readFileSync(opened, 'utf8') === `http://localhost:${port}/\n`)
+    await waitUntil(
+      () => existsSync(opened) && readFileSync(opened, 'utf8') === `http://localhost:${port}/\n`,
+    )
     assert.ok(existsSync(underWay))
   },
 )

@@ -5,26 +5,26 @@
 import assert from 'node:assert/strict'
 import { db } from '../src/db/connections.ts'
 import { OTHER_COMPANY, startServer } from './harness.ts'
-import { companyTables, readWhenWritten } from './strangers.ts'
+import { cachedUntilWrite, companyTables } from './strangers.ts'
 
 /** Fields that many services read, so that bad values get past checks for missing ones. */
 const FIELDS = 'id name code date amount quantity status items lines password email reason'.split(' ')
-export const filled = (value: unknown) =>
+export const bodyWith = (value: unknown) =>
   JSON.stringify(Object.fromEntries(FIELDS.map((field) => [field, value])))
 
-export const NO_DAY = JSON.stringify(
+export const INVALID_DATE = JSON.stringify(
   Object.fromEntries([...FIELDS, 'start_date', 'end_date'].map((field) => [field, '2026-02-30'])),
 )
 
 /** If a service parsed only a part of this text, it would store another number. */
-export const NO_NUMBER = JSON.stringify({ amount: '7193,5', lines: [{ quantity: '7193,5' }] })
+export const INVALID_NUMBER = JSON.stringify({ amount: '7193,5', lines: [{ quantity: '7193,5' }] })
 
 /** What a service would have stored if it had accepted the invalid date or number. */
 const WRONGLY_READ = /"\w*date":"2026-02-30"|:(7193|7193\.5|71935)[,}]/
 
 const DATABASE_WORDING =
   /SQLITE|constraint failed|no such (table|column)|syntax error|datatype mismatch|value of a statement|undefined|\bat .+:\d+:\d+/i
-const STRANGE_FACTS = [`"company_id":"${OTHER_COMPANY}"`, 'مؤسسة الدلتا']
+const OTHER_COMPANY_FACTS = [`"company_id":"${OTHER_COMPANY}"`, 'مؤسسة الدلتا']
 
 export const server = await startServer({ NODE_OPTIONS: '--import ./tests/longestWait.ts' })
 
@@ -35,7 +35,7 @@ export interface SignedIn {
 }
 
 /** All rows of companies, except for logs, sessions and notifications, which any request may add. */
-const storedRows = readWhenWritten(() => {
+const storedRows = cachedUntilWrite(() => {
   const tables = companyTables.filter((table) => !/audit|session|notification/.test(table))
   return JSON.stringify(tables.map((table) => db.all(`SELECT * FROM "${table}"`)))
 })
@@ -81,16 +81,21 @@ function ask({ token }: SignedIn, method: string, path: string, body = ''): Prom
   })
 }
 
-export async function send(caller: SignedIn, method: string, path: string, body?: string): Promise<void> {
+export async function sendChecked(
+  caller: SignedIn,
+  method: string,
+  path: string,
+  body?: string,
+): Promise<void> {
   const what = `${method} ${path.slice(0, 80)} ${body?.slice(0, 80) ?? ''}`
-  const isWrong = body === NO_DAY || body === NO_NUMBER
+  const isWrong = body === INVALID_DATE || body === INVALID_NUMBER
   const before = isWrong && storedRows()
   const { status, text } = await ask(caller, method, path, body)
   // A failed backup answers with status 500 and a message for users, which a defect does not have.
   const mayFail = path.startsWith('/api/storage/backup')
   assert.ok(status < 500 || mayFail, `${what} answers ${status}`)
   if (text === undefined) return
-  for (const fact of caller.seesAll ? [] : STRANGE_FACTS)
+  for (const fact of caller.seesAll ? [] : OTHER_COMPANY_FACTS)
     assert.ok(!text.includes(fact), `${what} reveals the other company`)
   const { success, error, message = error, code } = JSON.parse(text)
   assert.equal(typeof success, 'boolean', what)

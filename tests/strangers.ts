@@ -57,7 +57,7 @@ function rowsOf(table: string, companyId = OTHER_COMPANY): { id?: string }[] {
 }
 
 /** Caches a result until any process writes to the database. */
-export function readWhenWritten<T>(read: () => T): () => T {
+export function cachedUntilWrite<T>(read: () => T): () => T {
   let known: { version: string; value: T } | undefined
   return () => {
     const version = JSON.stringify([db.get('PRAGMA data_version'), db.get('SELECT total_changes()')])
@@ -71,7 +71,7 @@ const firstOf = (table: string, companyId = OTHER_COMPANY) =>
 
 const filledId = (table: string, companyId: string) => `${companyId}_${table}`
 
-interface Empty {
+interface EmptyTable {
   name: string
   companyId: string
 }
@@ -80,7 +80,7 @@ interface Empty {
  * Finds the tables in which one of the companies has no row. A single query, because tests run it before each
  * request.
  */
-const EMPTY = tables
+const FIND_EMPTY_TABLES = tables
   .filter((table) => hasColumn(table, 'id') && (companyTables.includes(table) || ownerOf(table)))
   .flatMap((table) =>
     [COMPANY, OTHER_COMPANY].map((companyId) => {
@@ -100,11 +100,11 @@ export function fillTables(): void {
   db.transaction(() => {
     // Rows may refer to others that are inserted after them.
     db.exec('PRAGMA defer_foreign_keys = ON')
-    for (const { name, companyId } of db.all<Empty>(EMPTY)) fillTable(name, companyId)
+    for (const { name, companyId } of db.all<EmptyTable>(FIND_EMPTY_TABLES)) fillTable(name, companyId)
   })
 }
 
-const SAID = /(^|_)(name|name_ar|title|description|code|number)$/
+const TEXT_COLUMNS = /(^|_)(name|name_ar|title|description|code|number)$/
 
 function fillTable(table: string, companyId: string): void {
   const name = companyId === OTHER_COMPANY ? 'مؤسسة الدلتا' : 'شركة النيل'
@@ -117,7 +117,7 @@ function fillTable(table: string, companyId: string): void {
     if (reference && reference.parent !== table)
       return [column, firstOf(reference.parent, companyId)?.id ?? filledId(reference.parent, companyId)]
     if (column.endsWith('_date') || column === 'date') return [column, '2026-03-01']
-    return [column, required || SAID.test(column) ? name : undefined]
+    return [column, required || TEXT_COLUMNS.test(column) ? name : undefined]
   })
   insertIfMissing(db, table, Object.fromEntries(values))
 }
@@ -125,7 +125,7 @@ function fillTable(table: string, companyId: string): void {
 fillTables()
 
 /** The id of one row of the other company in each table. */
-export const strangeIds = companyTables.flatMap((table) => firstOf(table)?.id ?? [])
+export const otherCompanyIds = companyTables.flatMap((table) => firstOf(table)?.id ?? [])
 
 const camelCase = (column: string) => column.replace(/_(\w)/g, (_, letter: string) => letter.toUpperCase())
 
@@ -134,7 +134,7 @@ const camelCase = (column: string) => column.replace(/_(\w)/g, (_, letter: strin
  * name a row of the other company. All others name rows of the caller's company, so that nothing else is
  * refused.
  */
-export const strangeReferences = [...new Set(references.map(({ parent }) => parent))].map((strange) =>
+export const otherCompanyReferences = [...new Set(references.map(({ parent }) => parent))].map((strange) =>
   Object.fromEntries(
     references.flatMap(({ column, parent }) => {
       const id = firstOf(parent, parent === strange ? OTHER_COMPANY : COMPANY)?.id
@@ -147,13 +147,13 @@ export const strangeReferences = [...new Set(references.map(({ parent }) => pare
  * All rows of the other company, by table. Its tombstones are left out, because the back office deletes them
  * once it finds that the company exists.
  */
-export const strangeRows = readWhenWritten((): Record<string, string> => {
+export const readOtherCompanyRows = cachedUntilWrite((): Record<string, string> => {
   const lasting = companyTables.filter((table) => !table.endsWith('_tombstones'))
   return Object.fromEntries(lasting.map((table) => [table, JSON.stringify(rowsOf(table))]))
 })
 
 /** All rows that contain a text, by table. */
-export function rowsNaming(name: string): Record<string, unknown[]> {
+export function rowsContaining(name: string): Record<string, unknown[]> {
   const found = tables.map((table) => {
     const rows = db.all(`SELECT * FROM "${table}"`).filter((row) => JSON.stringify(row).includes(name))
     return [table, rows] as const
@@ -162,7 +162,7 @@ export function rowsNaming(name: string): Record<string, unknown[]> {
 }
 
 /** The columns in which a row of the caller's company refers to one of the other company. */
-export const crossings = readWhenWritten((): string[] =>
+export const findCrossReferences = cachedUntilWrite((): string[] =>
   references
     .filter(({ child, column, parent }) => {
       const owner = companyTables.includes(child) ? undefined : ownerOf(child)
@@ -183,17 +183,17 @@ export const crossings = readWhenWritten((): string[] =>
 /**
  * The path of a request for a route, with the first alternative in brackets and with `id` for each parameter.
  */
-export const pathWith = (path: string, id: string): string =>
+export const pathWithId = (path: string, id: string): string =>
   path.replace(/\(([^|)]+)[^)]*\)/g, '$1').replace(/:\w+/g, id)
 
 /**
- * Like `pathWith`, but with an existing record of the caller's company, so that the service reads the body.
+ * Like `pathWithId`, but with an existing record of the caller's company, so that the service reads the body.
  */
-export function ownPath(path: string): string {
+export function pathWithOwnRecord(path: string): string {
   const table = path.split('/')[0]?.replaceAll('-', '_') ?? ''
-  if (table === 'companies') return pathWith(path, COMPANY)
+  if (table === 'companies') return pathWithId(path, COMPANY)
   const row = companyTables.includes(table)
     ? db.get<{ id: string }>(`SELECT id FROM "${table}" WHERE company_id = ? AND id <> ?`, COMPANY, ADMIN)
     : undefined
-  return pathWith(path, row?.id ?? 'none')
+  return pathWithId(path, row?.id ?? 'none')
 }

@@ -20,7 +20,7 @@ import { createPayment } from '../src/trading/vouchers/creation.ts'
 import { insertMany } from './busyYear.ts'
 import { COMPANY } from './company.ts'
 import { addYear } from './fiscal.ts'
-import { keepStock } from './keptStock.ts'
+import { recomputeStoredStock } from './keptStock.ts'
 import { ctxOf } from './users.ts'
 
 export const PRODUCTS = 5000
@@ -38,14 +38,14 @@ const company_id = `'${COMPANY}'`
  * The warehouses of the company. In the last one, nearly half of a year's stock is not taken over into the
  * next year.
  */
-export const shops: string[] = []
+export const warehouses: string[] = []
 
 /** Creates the first fiscal year, the master data and the opening stock. */
-export function beginCompany(): void {
+export function createFirstYear(): void {
   openYear(2026, { is_active: 1 })
   seedDefaultAccounts(COMPANY)
   for (const name of ['الرئيسي', 'المعرض', 'الإسكندرية', 'طنطا', 'المنصورة'])
-    shops.push(createWarehouse(ctx, { name }).id)
+    warehouses.push(createWarehouse(ctx, { name }).id)
   addParties('customers', CUSTOMERS, '122000')
   addParties('suppliers', SUPPLIERS, '211000')
   insertMany(PRODUCTS, 'products', {
@@ -57,8 +57,8 @@ export function beginCompany(): void {
     cost_price: '5 + i % 90',
     min_quantity: '5',
   })
-  fillShops(2026)
-  keepStock()
+  fillWarehouses(2026)
+  recomputeStoredStock()
 }
 
 /** Adds a fiscal year with a single period, which has the same id. */
@@ -91,9 +91,9 @@ function addParties(table: 'customers' | 'suppliers', rows: number, parentCode: 
   insertMany(rows, table, { id: `'${table}_' || i`, company_id, code: `'${table}-' || i`, name, account_id })
 }
 
-function fillShops(year: number): void {
+function fillWarehouses(year: number): void {
   const day = `${year}-01-01`
-  for (const [i, shop] of shops.entries()) {
+  for (const [i, shop] of warehouses.entries()) {
     const id = `opening_${year}_${i}`
     insertRow('warehouse_documents', {
       id,
@@ -111,7 +111,7 @@ function fillShops(year: number): void {
       product_id: "'prd_' || i",
       warehouse_id: `'${shop}'`,
       type: "'IN'",
-      quantity: shop === shops.at(-1) ? 'IIF(i % 2, 1, 90000)' : '90000',
+      quantity: shop === warehouses.at(-1) ? 'IIF(i % 2, 1, 90000)' : '90000',
       unit_cost: '5 + i % 90',
       reference_type: "'WAREHOUSE_DOCUMENT'",
       reference_id: `'${id}'`,
@@ -130,41 +130,45 @@ const supplier = (i: number) => `suppliers_${i % 3 ? 1 + ((i * 31) % SUPPLIERS) 
 const product = (i: number) => `prd_${1 + (i % 5 ? (i * 37) % PRODUCTS : i % 50)}`
 
 /** Document lines for `count` different products. */
-export const goods = <Line>(count: number, from: number, line: Line): ({ product_id: string } & Line)[] =>
+export const productLines = <Line>(
+  count: number,
+  from: number,
+  line: Line,
+): ({ product_id: string } & Line)[] =>
   Array.from({ length: count }, (_, i) => ({ product_id: product(from * count + i), ...line }))
 
-function workADay(): void {
+function postModelDay(): void {
   const date = MODEL_DAY
   for (let i = 1; i <= SALES; i++) {
     const { id, lines } = createInvoice(ctx, SIDES.sales, {
       customer_id: customer(i),
-      warehouse_id: shops[i % 4],
+      warehouse_id: warehouses[i % 4],
       invoice_date: date,
       auto_post: true,
-      items: goods(3, i, { quantity: 1, unit_price: 100, tax_rate: 0 }),
+      items: productLines(3, i, { quantity: 1, unit_price: 100, tax_rate: 0 }),
       paid_amount: i % 10 && i % 31 ? 300 : 0,
     })
     if (i % 50) continue
     const items = lines.slice(0, 1).map((line) => ({ ...line, invoice_line_id: line.id }))
     createReturn(ctx, SIDES.sales, { invoice_id: id, return_date: date, auto_post: true, items })
   }
-  const bomId = bill('prd_1')
+  const bomId = addBill('prd_1')
   for (let i = 1; i <= SALES / 15; i++) {
     createInvoice(ctx, SIDES.purchases, {
       supplier_id: supplier(i),
-      warehouse_id: shops[i % 4],
+      warehouse_id: warehouses[i % 4],
       invoice_date: date,
       auto_post: true,
-      items: goods(5, i, { quantity: 10, unit_cost: 40 }),
+      items: productLines(5, i, { quantity: 10, unit_cost: 40 }),
     })
     createPayment(ctx, { type: 'SUPPLIER_PAYMENT', party_id: supplier(i), amount: 2000, date })
-    const order = startedOrder(bomId, date)
+    const order = addReleasedOrder(bomId, date)
     issueMaterialsToProduction(ctx, order, { date })
     receiveFinishedGoods(ctx, order, { quantity: 2, date, markAsCompleted: true })
   }
 }
 
-export const bill = (finishedProductId: string): string =>
+export const addBill = (finishedProductId: string): string =>
   createBom(ctx, {
     name: 'وصفة',
     finishedProductId,
@@ -174,20 +178,20 @@ export const bill = (finishedProductId: string): string =>
   }).id
 
 /** Creates and releases an order, without issuing its materials. */
-export function startedOrder(bomId: string, date: string): string {
+export function addReleasedOrder(bomId: string, date: string): string {
   const { id } = createProductionOrder(ctx, {
     bomId,
     quantity: 2,
     startDate: date,
-    sourceWarehouseId: shops[0],
-    destinationWarehouseId: shops[0],
+    sourceWarehouseId: warehouses[0],
+    destinationWarehouseId: warehouses[0],
   })
   releaseProductionOrder(ctx, id)
   return id
 }
 
 /** The tables that a day's documents are written to, apart from master data and stored balances. */
-const WRITTEN = [
+const DOCUMENT_TABLES = [
   'sales_invoices',
   'sales_invoice_lines',
   'purchase_invoices',
@@ -207,13 +211,13 @@ const WRITTEN = [
 ]
 
 /** Adds two full past years, and the current one until today. */
-export function addPast(): void {
+export function addPastYears(): void {
   for (const year of [2024, 2025]) {
     openYear(year)
-    fillShops(year)
+    fillWarehouses(year)
   }
-  const before = WRITTEN.map((table) => [table, lastRow(table)] as const)
-  workADay()
+  const before = DOCUMENT_TABLES.map((table) => [table, lastRow(table)] as const)
+  postModelDay()
   // Without this, SQLite would check every reference and repeatedly write pages that don't fit into its
   // cache.
   db.exec('PRAGMA foreign_keys = OFF; PRAGMA cache_size = -2000000')
@@ -222,9 +226,9 @@ export function addPast(): void {
       `CREATE TEMP TABLE past AS WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < ${DAYS})
        SELECT i, DATE('${MODEL_DAY}', (-2.2 * i) || ' days') AS day FROM n`,
     )
-    for (const [table, row] of before) repeat(table, row)
+    for (const [table, row] of before) copyToPastDays(table, row)
     db.run('DROP TABLE past')
-    keepStock()
+    recomputeStoredStock()
     recomputeAccountDays(db)
   })
   db.exec('PRAGMA foreign_keys = ON; PRAGMA cache_size = -65536')
@@ -233,21 +237,21 @@ export function addPast(): void {
 const lastRow = (table: string): number =>
   db.get<{ row: number }>(`SELECT IFNULL(MAX(rowid), 0) AS row FROM ${table}`)?.row ?? 0
 
-function repeat(table: string, since: number): void {
+function copyToPastDays(table: string, since: number): void {
   const columns = db.all<{ name: string }>(`SELECT name FROM pragma_table_info('${table}')`)
   const names = columns.map(({ name }) => name)
   db.run(
-    `INSERT INTO ${table} (${names}) SELECT ${names.map(onPastDay)} FROM past CROSS JOIN ${table} WHERE ${table}.rowid > ?`,
+    `INSERT INTO ${table} (${names}) SELECT ${names.map(valueOnPastDay)} FROM past CROSS JOIN ${table} WHERE ${table}.rowid > ?`,
     since,
   )
 }
 
-const OF_DOCUMENTS =
+const DOCUMENT_ID_COLUMNS =
   /^(id|reference_id|entity_id|in_place_of|out_since|undoes|(.*_)?(invoice|entry|line|return|document|voucher|order)_id)$/
 
 /** The SQL expression for the value of a column on a past day. */
-function onPastDay(name: string): string {
-  if (OF_DOCUMENTS.test(name)) return `past.i || '_' || ${name}`
+function valueOnPastDay(name: string): string {
+  if (DOCUMENT_ID_COLUMNS.test(name)) return `past.i || '_' || ${name}`
   if (/^(fiscal_year|period)_id$/.test(name))
     return `IIF(${name} IS NULL, NULL, 'fy_' || SUBSTR(past.day, 1, 4))`
   if (/(^|_)(date|at)$/.test(name)) return `IIF(${name} <> '', past.day || SUBSTR(${name}, 11), ${name})`

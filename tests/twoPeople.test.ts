@@ -9,7 +9,7 @@ import { changesTo } from '../web/kit/changes.ts'
 import { entryAsRead } from '../web/screens/accounting/entries/entryForm.ts'
 import { invoiceAsRead } from '../web/screens/trade/editors/editor.ts'
 import { ADMIN, COMPANY, startServer, type TestServer, tokenOf } from './harness.ts'
-import { bill, FLOUR, order, STORE, stockUp } from './workshop.ts'
+import { addBill, addOrder, FLOUR, STORE, stockUp } from './workshop.ts'
 
 type Values = Record<string, unknown>
 
@@ -33,7 +33,7 @@ before(async () => {
   server = await startServer()
 })
 
-async function ask<T = Values>(method: string, path: string, body?: object, userId = ADMIN): Promise<T> {
+async function callApi<T = Values>(method: string, path: string, body?: object, userId = ADMIN): Promise<T> {
   const answer = await server.api<T>(method, `tenant/${path}`, body, userId)
   assert.ok(answer.success, `${method} ${path}: ${answer.message}`)
   return answer.data
@@ -43,14 +43,14 @@ async function ask<T = Values>(method: string, path: string, body?: object, user
  * Saves the first user's change. Asserts that the second one is refused with the first user's name and
  * changes nothing.
  */
-async function assertToldOf(record: string, first: object, second: object, act = ''): Promise<void> {
+async function assertSecondIsRefused(record: string, first: object, second: object, act = ''): Promise<void> {
   const method = act ? 'POST' : 'PUT'
-  await ask(method, record + act, first, MONA)
-  const saved = await ask('GET', record)
+  await callApi(method, record + act, first, MONA)
+  const saved = await callApi('GET', record)
   const refused = await server.api(method, `tenant/${record}${act}`, second)
   assert.deepEqual([refused.status, refused.code], [409, 'RECORD_CHANGED'], refused.message)
   assert.match(refused.message, /منى/)
-  assert.deepEqual(await ask('GET', record), saved)
+  assert.deepEqual(await callApi('GET', record), saved)
 }
 
 /** For each kind of record: its initial values, Mona's change and the other user's change. */
@@ -87,13 +87,13 @@ const MASTER_DATA: Record<string, [made: Values, hers: Values, his: Values]> = {
 describe('changes of one record by two users', () => {
   for (const [table, [made, hers, his]] of Object.entries(MASTER_DATA))
     it(`are both kept for different fields of ${table}, and refused for the same field`, async () => {
-      const { id } = await ask('POST', table, made)
+      const { id } = await callApi('POST', table, made)
       const path = `${table}/${id}`
-      const read = await ask('GET', path)
+      const read = await callApi('GET', path)
       const to = (values: Values) => changesTo(read, {}, values)
-      await ask('PUT', path, to(hers), MONA)
-      await ask('PUT', path, to(his))
-      const now = await ask('GET', path)
+      await callApi('PUT', path, to(hers), MONA)
+      await callApi('PUT', path, to(his))
+      const now = await callApi('GET', path)
       const written = (value: unknown) =>
         Array.isArray(value) && !('warehouse_ids' in his) ? JSON.stringify(value) : value
       for (const [name, value] of Object.entries({ ...hers, ...his }))
@@ -102,18 +102,18 @@ describe('changes of one record by two users', () => {
       const other = Object.keys(hers)[0] as string
       const refused = await server.api('PUT', `tenant/${path}`, to({ [other]: made[other] ?? 'x', ...his }))
       assert.deepEqual([refused.status, refused.code], [409, 'RECORD_CHANGED'], refused.message)
-      assert.deepEqual(await ask('GET', path), now)
+      assert.deepEqual(await callApi('GET', path), now)
       // Requests without `asRead` are not checked.
-      await ask('PUT', path, hers)
+      await callApi('PUT', path, hers)
     })
 
   it('are refused for an accounting period', async () => {
     const renamed = (name: string) => changesTo({ name: 'مارس' }, {}, { name })
-    await assertToldOf('accounting-periods/p3', renamed('الشهر الثالث'), renamed('آذار'))
+    await assertSecondIsRefused('accounting-periods/p3', renamed('الشهر الثالث'), renamed('آذار'))
   })
 
   it('are refused for a draft entry', async () => {
-    const accounts = await ask<{ id: string; code: string }[]>('GET', 'accounts')
+    const accounts = await callApi<{ id: string; code: string }[]>('GET', 'accounts')
     const [debit, credit] = ['121000', '211000'].map((code) => accounts.find((one) => one.code === code)?.id)
     const entryOf = (amount: number) => ({
       date: '2026-03-01',
@@ -123,52 +123,59 @@ describe('changes of one record by two users', () => {
         { account_id: credit, credit: amount },
       ],
     })
-    const entry = await ask<EntryWithLines>('POST', 'journal-entries', entryOf(5))
+    const entry = await callApi<EntryWithLines>('POST', 'journal-entries', entryOf(5))
     const asRead = entryAsRead(entry)
-    await ask('PUT', `accounts/${debit}`, { name_ar: 'الخزينة الكبرى' }, MONA)
-    await assertToldOf(`journal-entries/${entry.id}`, { ...entryOf(6), asRead }, { ...entryOf(7), asRead })
+    await callApi('PUT', `accounts/${debit}`, { name_ar: 'الخزينة الكبرى' }, MONA)
+    await assertSecondIsRefused(
+      `journal-entries/${entry.id}`,
+      { ...entryOf(6), asRead },
+      { ...entryOf(7), asRead },
+    )
   })
 
   it('are refused for a posted invoice, but not because of payments or changes of its customer', async () => {
-    const customer = await ask('POST', 'customers', { name: 'النور' })
+    const customer = await callApi('POST', 'customers', { name: 'النور' })
     const invoiceOf = (quantity: number) => ({
       customer_id: customer.id,
       warehouse_id: STORE,
       invoice_date: '2026-03-02',
       items: [{ product_id: FLOUR, quantity, unit_price: 3 }],
     })
-    const invoice = await ask<InvoiceAnswer>('POST', 'sales-invoices', { ...invoiceOf(1), auto_post: true })
+    const invoice = await callApi<InvoiceAnswer>('POST', 'sales-invoices', {
+      ...invoiceOf(1),
+      auto_post: true,
+    })
     const path = `sales-invoices/${invoice.id}`
     const corrected = (quantity: number, notes = '') => ({
       ...invoiceOf(quantity),
       notes,
       asRead: invoiceAsRead(invoice),
     })
-    await ask('POST', 'sales-invoices', { ...invoiceOf(2), auto_post: true })
-    await ask('PUT', `customers/${customer.id}`, { name: 'النور والأمل' })
+    await callApi('POST', 'sales-invoices', { ...invoiceOf(2), auto_post: true })
+    await callApi('PUT', `customers/${customer.id}`, { name: 'النور والأمل' })
     const receipt = { type: 'CUSTOMER_RECEIPT', amount: invoice.total_amount, invoice_id: invoice.id }
-    await ask('POST', 'payments', receipt, MONA)
-    const paid = await ask<InvoiceAnswer>('PUT', path, { ...corrected(1), due_date: '' })
+    await callApi('POST', 'payments', receipt, MONA)
+    const paid = await callApi<InvoiceAnswer>('PUT', path, { ...corrected(1), due_date: '' })
     assert.deepEqual([paid.status, paid.remaining_amount], ['PAID', 0])
-    await assertToldOf(path, corrected(1, 'عاجل'), corrected(1, 'مؤجل'))
+    await assertSecondIsRefused(path, corrected(1, 'عاجل'), corrected(1, 'مؤجل'))
     invoice.notes = 'عاجل'
-    await assertToldOf(path, corrected(4), corrected(5))
+    await assertSecondIsRefused(path, corrected(4), corrected(5))
   })
 
   it('are refused for a draft invoice that was posted meanwhile', async () => {
-    const draft = await ask<InvoiceAnswer>('POST', 'purchase-invoices', {
+    const draft = await callApi<InvoiceAnswer>('POST', 'purchase-invoices', {
       warehouse_id: STORE,
       invoice_date: '2026-03-02',
       items: [{ product_id: FLOUR, quantity: 1, unit_cost: 3 }],
     })
     const path = `purchase-invoices/${draft.id}`
-    await ask('POST', `${path}/post`, {}, MONA)
+    await callApi('POST', `${path}/post`, {}, MONA)
     const paid = { items: draft.lines, draft_payment: { amount: 1 }, asRead: invoiceAsRead(draft) }
     assert.equal((await server.api('PUT', `tenant/${path}`, paid)).code, 'RECORD_CHANGED')
   })
 
   it('are refused with the name of the other user, if that one changed the record after it was opened', async () => {
-    const { id } = await ask('POST', 'customers', { name: 'الفجر' }, MONA)
+    const { id } = await callApi('POST', 'customers', { name: 'الفجر' }, MONA)
     const refusal = async (headers: Record<string, string>, userId = ADMIN) => {
       const response = await fetch(`${server.url}/api/tenant/customers/${id}`, {
         method: 'PUT',
@@ -189,22 +196,22 @@ describe('changes of one record by two users', () => {
   })
 
   it('are refused for the components of a bill of materials, but not because of its notes', async () => {
-    const path = `boms/${bill()}`
-    const read = await ask('GET', path)
+    const path = `boms/${addBill()}`
+    const read = await callApi('GET', path)
     const items = (read.items as Values[]).map(({ raw_material_id, quantity }) => ({
       raw_material_id,
       quantity,
     }))
     const changed = (quantity: number) =>
       changesTo({ items }, {}, { items: [{ raw_material_id: FLOUR, quantity }] })
-    await ask('PUT', path, changesTo(read, {}, { notes: 'فرن هادئ' }), MONA)
-    await assertToldOf(path, changed(6), changed(7))
+    await callApi('PUT', path, changesTo(read, {}, { notes: 'فرن هادئ' }), MONA)
+    await assertSecondIsRefused(path, changed(6), changed(7))
   })
 
   it('issue the same materials and receive the same goods only once, even if a response is lost', async () => {
-    const path = `production-orders/${order(bill({ items: [{ rawMaterialId: FLOUR, quantity: 5 }] }), 10).id}`
-    for (const step of ['release', 'start']) await ask('POST', `${path}/${step}`, {})
-    const { materialIssues, has_issued_materials } = await ask<ProductionOrderDetails>('GET', path)
+    const path = `production-orders/${addOrder(addBill({ items: [{ rawMaterialId: FLOUR, quantity: 5 }] }), 10).id}`
+    for (const step of ['release', 'start']) await callApi('POST', `${path}/${step}`, {})
+    const { materialIssues, has_issued_materials } = await callApi<ProductionOrderDetails>('GET', path)
     const read = materialIssues.map(({ product_id, issued_quantity }) => ({ product_id, issued_quantity }))
     const issue = (quantity: number) => ({
       items: [{ productId: FLOUR, quantity }],
@@ -229,13 +236,13 @@ describe('changes of one record by two users', () => {
     assert.ok(first.success, first.message)
     assert.deepEqual(await send(), first)
 
-    const now = await ask<ProductionOrderDetails>('GET', path)
+    const now = await callApi<ProductionOrderDetails>('GET', path)
     assert.equal(now.total_materials_issued, 2)
     read.splice(0, read.length, ...now.materialIssues)
-    await assertToldOf(path, issue(3), issue(3), '/issue-materials')
+    await assertSecondIsRefused(path, issue(3), issue(3), '/issue-materials')
     const cancelled = await server.api('POST', `tenant/${path}/cancel`, { asRead: { has_issued_materials } })
     assert.equal(cancelled.code, 'RECORD_CHANGED')
     const receipt = { quantity: 2, date: '2026-03-02', asRead: { produced_quantity: now.produced_quantity } }
-    await assertToldOf(path, receipt, receipt, '/receive-fg')
+    await assertSecondIsRefused(path, receipt, receipt, '/receive-fg')
   })
 })

@@ -7,7 +7,7 @@ import { it } from 'node:test'
 import type { Page, Route } from 'playwright-core'
 import { db } from '../src/db/connections.ts'
 import { syncBomCostToProduct } from '../src/manufacturing/bills/costSync.ts'
-import { fillGrandCompany } from './grandCompany.ts'
+import { fillCompanyWithLongTexts } from './grandCompany.ts'
 import { ctxOf, PASSWORD, startServer } from './harness.ts'
 import { CONTROLS, DIALOG, SCREEN, type Walker, walkTabs } from './walk.ts'
 
@@ -16,7 +16,7 @@ type Rows = ReadonlyMap<unknown, Row>
 
 const REMARK = 'بعد المراجعة'
 
-fillGrandCompany()
+fillCompanyWithLongTexts()
 // Records refer to products, accounts and departments that have changed since.
 for (const change of [
   "products SET item_type = 'PACKAGING' WHERE id IN (SELECT raw_material_id FROM bom_items)",
@@ -50,7 +50,7 @@ function allRows(): readonly Rows[] {
 }
 
 /** Columns that show that a user has changed the record. */
-const SIGNS = ['id', 'updated_at', 'is_manual_adjustment', 'is_chosen']
+const CHANGE_COLUMNS = ['id', 'updated_at', 'is_manual_adjustment', 'is_chosen']
 
 /**
  * Describes the changes in a table, except for a remark and the columns that change with it. Lines that are
@@ -65,14 +65,15 @@ function changesIn(table: string, before: Rows, now: Rows, remark?: string): str
   const kept = [...now].filter(([id]) => before.has(id)).map(([id, row]) => [before.get(id), row])
   const changes = [...kept, ...gone.map((row, i) => [row, added[i]])].flatMap(([old = {}, row = {}]) =>
     Object.entries(row)
-      .filter(([name, value]) => !isSame(old[name], value) && !isMeant(name, value, remark))
+      .filter(([name, value]) => !isSame(old[name], value) && !isExpected(name, value, remark))
       .map(([name, value]) => `${name}: ${old[name]} → ${value}`),
   )
   return changes.length > 0 ? [`${table}: ${changes.slice(0, 5).join(', ')}`] : []
 }
 
-const isMeant = (name: string, value: unknown, remark?: string): boolean =>
-  name === 'place' || (remark !== undefined && (SIGNS.includes(name) || String(value).includes(remark)))
+const isExpected = (name: string, value: unknown, remark?: string): boolean =>
+  name === 'place' ||
+  (remark !== undefined && (CHANGE_COLUMNS.includes(name) || String(value).includes(remark)))
 
 /**
  * The cost of a manufactured product is computed again when its bill is saved, and may have a rounding error.
@@ -83,7 +84,7 @@ function isSame(a: unknown, b: unknown): boolean {
 }
 
 const faults: string[] = []
-const stored = new Set<string>()
+const storedForms = new Set<string>()
 let lastSave = Promise.resolve()
 
 /** Passes a form on to the server and checks the database before and after. Handles one form at a time. */
@@ -153,8 +154,8 @@ async function saveDialog(walker: Walker, form: string, open: () => Promise<void
     if (title?.includes('تعديل')) faults.push(`${form} cannot be saved as it is: ${marked}`)
     return false
   }
-  stored.add(form)
-  await walker.leave()
+  storedForms.add(form)
+  await walker.returnToTab()
   await page.route(LISTS, (route) => route.fulfill({ status: 403, json: { success: false, message: 'لا.' } }))
   await open()
   await page.unroute(LISTS)
@@ -172,8 +173,8 @@ async function saveDialog(walker: Walker, form: string, open: () => Promise<void
 /**
  * Controls that lead to no form of a stored record, and those already tried for records in the same state.
  */
-const dull = new Set<string>()
-const dullInside = new Set<string>()
+const controlsWithoutRecord = new Set<string>()
+const innerControlsWithoutRecord = new Set<string>()
 const tried = new Set<string>()
 
 async function saveForms(walker: Walker, tab: string): Promise<void> {
@@ -182,16 +183,16 @@ async function saveForms(walker: Walker, tab: string): Promise<void> {
   for (let i = await page.locator(onScreen).count(); i > 0; i--)
     await send(walker, `${tab}, form ${i}`, `${onScreen} >> nth=${i - 1}`)
 
-  const controls = walker.each(
+  const controls = walker.eachControl(
     `${SCREEN} ${CONTROLS}`,
-    ({ kind, state }) => !dull.has(kind) && !tried.has(`${kind} ${state}`),
+    ({ kind, state }) => !controlsWithoutRecord.has(kind) && !tried.has(`${kind} ${state}`),
   )
   for await (const { kind, state, press } of controls) {
     tried.add(`${kind} ${state}`)
     await press()
     const isStored = (await saveDialog(walker, kind, press)) || (await saveFormsBehind(walker, kind, press))
-    if (!isStored) dull.add(kind)
-    await walker.leave()
+    if (!isStored) controlsWithoutRecord.add(kind)
+    await walker.returnToTab()
   }
 }
 
@@ -199,9 +200,9 @@ async function saveForms(walker: Walker, tab: string): Promise<void> {
 async function saveFormsBehind(walker: Walker, shown: string, show: () => Promise<void>): Promise<boolean> {
   let isStored = false
   const seen = new Set<string>()
-  const controls = walker.each(
+  const controls = walker.eachControl(
     `${DIALOG}:not(:has(${SUBMIT})) ${CONTROLS}`,
-    ({ kind }) => !dullInside.has(kind) && !seen.has(kind),
+    ({ kind }) => !innerControlsWithoutRecord.has(kind) && !seen.has(kind),
   )
   for await (const { kind, press } of controls) {
     const form = `${shown} > ${kind}`
@@ -212,8 +213,8 @@ async function saveFormsBehind(walker: Walker, shown: string, show: () => Promis
       await press()
     }
     if (await saveDialog(walker, form, open)) isStored = true
-    else dullInside.add(kind)
-    await walker.leave()
+    else innerControlsWithoutRecord.add(kind)
+    await walker.returnToTab()
     await show()
   }
   return isStored
@@ -221,6 +222,6 @@ async function saveFormsBehind(walker: Walker, shown: string, show: () => Promis
 
 it('saving a form without changes leaves the database as it was', async () => {
   await walkTabs(url, saveForms)
-  assert.ok(stored.size > 15, `Too few forms found: ${[...stored]}`)
+  assert.ok(storedForms.size > 15, `Too few forms found: ${[...storedForms]}`)
   assert.deepEqual(faults, [])
 })

@@ -9,10 +9,10 @@ export const LONGEST_MS = 60_000
  * Waits for a condition that no event announces. Gives up after `LONGEST_MS`, so that one test cannot block
  * all others.
  */
-export async function until(isSo: () => boolean | Promise<boolean>): Promise<void> {
+export async function waitUntil(condition: () => boolean | Promise<boolean>): Promise<void> {
   const end = Date.now() + LONGEST_MS
-  while (!(await isSo())) {
-    if (Date.now() > end) throw new Error(`Still not true after ${LONGEST_MS / 1000} s: ${isSo}`)
+  while (!(await condition())) {
+    if (Date.now() > end) throw new Error(`Still not true after ${LONGEST_MS / 1000} s: ${condition}`)
     await pause(20)
   }
 }
@@ -21,16 +21,16 @@ export async function until(isSo: () => boolean | Promise<boolean>): Promise<voi
  * Reads what a page shows until it equals `expected` or matches it, because pages are redrawn some time after
  * an action. Fails like an assertion after `LONGEST_MS`.
  */
-export async function becomes<T>(
+export async function waitForValue<T>(
   read: () => T | Promise<T>,
   expected: T | RegExp,
   message?: string,
 ): Promise<void> {
   const end = Date.now() + LONGEST_MS
-  const isSo = (shown: T) =>
+  const isExpected = (shown: T) =>
     expected instanceof RegExp ? expected.test(String(shown)) : isDeepStrictEqual(shown, expected)
   let shown = await read()
-  while (!isSo(shown) && Date.now() < end) {
+  while (!isExpected(shown) && Date.now() < end) {
     await pause(20)
     shown = await read()
   }

@@ -4,8 +4,15 @@ import { it } from 'node:test'
 import { recomputeAccountDays } from '../src/db/accountDays.ts'
 import { db } from '../src/db/connections.ts'
 import { migrationEngine } from '../src/db/migrations/engine.ts'
-import { actAtRandom } from './random.ts'
-import { ACTS, setUpNextYear, voidOnly, work, workInEarlierYear, writeJanuaryEarly } from './shelves.ts'
+import { performRandomAct } from './random.ts'
+import {
+  ACTS,
+  limitVoidedPurchases,
+  performRandomActs,
+  postNextYearEarly,
+  setUpNextYear,
+  switchToEarlierYear,
+} from './shelves.ts'
 
 /**
  * Restores the state that the first versions left: no entries for cost differences, and one cost of a product
@@ -25,12 +32,12 @@ function forgetDifferences(): void {
 }
 
 it('stock value and inventory accounts agree after each act, while the company works in the earlier year', async () => {
-  const live = (steps: number) => Array.from({ length: steps }, () => actAtRandom(ACTS))
+  const live = (steps: number) => Array.from({ length: steps }, () => performRandomAct(ACTS))
   live(250)
-  writeJanuaryEarly(100)
+  postNextYearEarly(100)
   setUpNextYear()
   live(400)
-  workInEarlierYear()
+  switchToEarlierYear()
   forgetDifferences()
   const books = () => db.get('SELECT COUNT(*), MAX(rowid) FROM journal_entries')
   const before = books()
@@ -41,6 +48,6 @@ it('stock value and inventory accounts agree after each act, while the company w
   const { last } = db.get<{ last: number }>('SELECT MAX(rowid) AS last FROM purchase_invoices') ?? {}
   const isOfGoods = `NOT EXISTS (SELECT 1 FROM purchase_invoice_lines WHERE invoice_id = purchase_invoices.id
     AND product_id NOT IN (SELECT product_id FROM stock_moves WHERE reference_id = invoice_id))`
-  voidOnly(`discount_amount = 0 AND ${isOfGoods} OR rowid > ${last}`)
-  await work(200)
+  limitVoidedPurchases(`discount_amount = 0 AND ${isOfGoods} OR rowid > ${last}`)
+  await performRandomActs(200)
 })

@@ -1,10 +1,10 @@
 import { once } from 'node:events'
 import { Worker } from 'node:worker_threads'
-import { report } from './bench.ts'
+import { reportTime } from './bench.ts'
 import { ADMIN, type TestServer, tokenOf } from './harness.ts'
 
 /** The paths below /api/tenant/ that screens request. */
-const SCREENS = [
+const SCREEN_PATHS = [
   'dashboard',
   'accounts',
   'accounts/payment-eligible',
@@ -36,7 +36,7 @@ const SCREENS = [
   ...Array.from({ length: 15 }, (_, i) => `manufacturing-reports/${i + 1}`),
 ]
 /** Long lists. Pages request the latest rows first, other clients all rows. */
-const LISTS = [
+const LIST_PATHS = [
   'sales-invoices',
   'payments',
   'journal-entries',
@@ -52,8 +52,8 @@ const LONGEST_WAIT_MS = 50
 const FIRST_ROWS_MS = 500
 
 /** The request headers of a page, which can handle lists in parts, and of any other client. */
-const AS_PAGE = { 'X-List-Version': 'none' }
-const AS_PROGRAM = {}
+const PAGE_HEADERS = { 'X-List-Version': 'none' }
+const OTHER_HEADERS = {}
 
 /** Reads responses in a worker, because reading a long one would delay the measurements in this thread. */
 const READER = `
@@ -65,7 +65,7 @@ const READER = `
   })`
 
 /** Reports how long a screen waits for its first rows, and how long other requests wait meanwhile. */
-export async function reportWaits(server: TestServer): Promise<void> {
+export async function reportResponseTimes(server: TestServer): Promise<void> {
   const headers = { Authorization: `Bearer ${tokenOf(ADMIN)}` }
   const reader = new Worker(READER, { eval: true, workerData: { url: `${server.url}/api/tenant/`, headers } })
 
@@ -78,7 +78,7 @@ export async function reportWaits(server: TestServer): Promise<void> {
   }
 
   /** The longest time that a short request takes while the server answers `path`. */
-  async function waitBeside(path: string, headers: object): Promise<number> {
+  async function measureWaitDuring(path: string, headers: object): Promise<number> {
     let isOpen = false
     const opening = read(path, headers).finally(() => {
       isOpen = true
@@ -93,16 +93,24 @@ export async function reportWaits(server: TestServer): Promise<void> {
     return longest
   }
 
-  async function several(measure: typeof read, path: string, headers: object): Promise<number[]> {
+  async function measureRounds(measure: typeof read, path: string, headers: object): Promise<number[]> {
     await measure(path, headers)
     return Array.fromAsync({ length: ROUNDS }, () => measure(path, headers))
   }
 
-  for (const path of [...SCREENS, ...LISTS]) {
-    report(`${path}: the first rows`, await several(read, path, AS_PAGE), FIRST_ROWS_MS)
-    report(`${path}: /api/health beside them`, await several(waitBeside, path, AS_PAGE), LONGEST_WAIT_MS)
+  for (const path of [...SCREEN_PATHS, ...LIST_PATHS]) {
+    reportTime(`${path}: the first rows`, await measureRounds(read, path, PAGE_HEADERS), FIRST_ROWS_MS)
+    reportTime(
+      `${path}: /api/health beside them`,
+      await measureRounds(measureWaitDuring, path, PAGE_HEADERS),
+      LONGEST_WAIT_MS,
+    )
   }
-  for (const list of [...LISTS, 'warehouse-movements'])
-    report(`${list}: /api/health beside all`, await several(waitBeside, list, AS_PROGRAM), LONGEST_WAIT_MS)
+  for (const list of [...LIST_PATHS, 'warehouse-movements'])
+    reportTime(
+      `${list}: /api/health beside all`,
+      await measureRounds(measureWaitDuring, list, OTHER_HEADERS),
+      LONGEST_WAIT_MS,
+    )
   await reader.terminate()
 }

@@ -11,7 +11,7 @@ declare function closeModal(force: boolean): boolean
 declare function settled(): Promise<void>
 
 /** The number of pages that share the work. Starting more of them takes longer than it saves. */
-const PAGES = 2
+const PARALLEL_PAGES = 2
 
 /** An element that acts on a click. */
 export interface Control {
@@ -53,22 +53,22 @@ export class Walker {
    * Opens the application at the address `first`, or on its start screen. Returns the addresses in the
    * sidebar.
    */
-  async begin(first = ''): Promise<string[]> {
+  async openApplication(first = ''): Promise<string[]> {
     const { page } = this
     await page.emulateMedia({ reducedMotion: 'reduce' })
-    await page.addInitScript(standAlone, LONGEST_MS)
+    await page.addInitScript(isolatePage, LONGEST_MS)
     await page.route('**/api/**', (route) =>
       route.request().method() === 'GET' ? route.fallback() : this.onWrite(route),
     )
     await page.goto(`${this.#url}/app${first}`)
     const links = page.locator('#sidebar-nav a')
     await links.first().waitFor({ state: 'attached' })
-    await this.loaded()
+    await this.waitUntilLoaded()
     return links.evaluateAll((all) => all.map((link) => (link as HTMLAnchorElement).hash))
   }
 
   /** Waits until no request is running and all results are drawn. */
-  loaded(): Promise<void> {
+  waitUntilLoaded(): Promise<void> {
     return this.page.evaluate(() => settled())
   }
 
@@ -82,11 +82,11 @@ export class Walker {
 
   async open(address: string): Promise<void> {
     this.#address = address
-    await this.leave()
+    await this.returnToTab()
   }
 
   /** Closes the open dialog, and returns to the current tab if an action has left it. */
-  async leave(): Promise<void> {
+  async returnToTab(): Promise<void> {
     await this.page.evaluate(async (address) => {
       closeModal(true)
       if (location.hash !== address) {
@@ -99,7 +99,7 @@ export class Walker {
   }
 
   /** Opens a screen and calls `visit` on each of its tabs. */
-  async onTabs(screen: string, visit: (name: string) => unknown = () => {}): Promise<void> {
+  async visitTabs(screen: string, visit: (name: string) => unknown = () => {}): Promise<void> {
     const { page } = this
     await this.open(screen)
     const tabs = page.locator('.view .tab')
@@ -118,7 +118,7 @@ export class Walker {
    * as two kinds if it opens both with and without a record.
    */
   async openDialogs(opened: Set<string>, visit: (kind: string) => unknown): Promise<void> {
-    const openers = this.each(
+    const openers = this.eachControl(
       `${SCREEN} [data-act-click*=Modal]`,
       ({ kind }) => /^open\w*Modal/.test(kind) && !kind.includes(WITHOUT_DIALOG) && !opened.has(kind),
     )
@@ -127,12 +127,12 @@ export class Walker {
       await press()
       await this.page.locator(DIALOG).waitFor()
       await visit(kind)
-      await this.leave()
+      await this.returnToTab()
     }
   }
 
   /** Yields the matching controls that are wanted, including those that appear meanwhile. */
-  async *each(selector: string, isWanted: (control: Control) => boolean): AsyncGenerator<Control> {
+  async *eachControl(selector: string, isWanted: (control: Control) => boolean): AsyncGenerator<Control> {
     for (let next = await this.#find(selector, isWanted); next; next = await this.#find(selector, isWanted))
       yield next
   }
@@ -169,7 +169,7 @@ const refuse = (route: Route): Promise<void> =>
  * Adds the function `settled` to a page, which waits for its requests. Disables live events, so that the page
  * is redrawn only because of its own actions.
  */
-function standAlone(longestMs: number): void {
+function isolatePage(longestMs: number): void {
   const { fetch } = globalThis
   let awaited = 0
   const counted = async (...asked: Parameters<typeof fetch>) => {
@@ -195,17 +195,17 @@ function standAlone(longestMs: number): void {
       if (performance.now() > end) throw new Error(`${location.hash} is still loading.`)
     }
   }
-  class DeafWorker {
+  class SilentWorker {
     port = { postMessage() {} }
   }
-  Object.assign(globalThis, { fetch: counted, settled: isSettled, SharedWorker: DeafWorker })
+  Object.assign(globalThis, { fetch: counted, settled: isSettled, SharedWorker: SilentWorker })
 }
 
 /**
  * Chooses an option in each list of a form that has none yet. Lists that are still empty are skipped: some
  * need a warehouse first.
  */
-export async function chooseLists({ page }: Walker): Promise<void> {
+export async function chooseListOptions({ page }: Walker): Promise<void> {
   await page.locator(`${DIALOG} select:visible`).evaluateAll((lists) => {
     for (const list of lists as HTMLSelectElement[]) {
       if (list.value || list.options.length < 2) continue
@@ -217,7 +217,7 @@ export async function chooseLists({ page }: Walker): Promise<void> {
 }
 
 /** Fills in a valid value for the type of the field. */
-export async function answer(walker: Walker, field: Locator): Promise<void> {
+export async function fillField(walker: Walker, field: Locator): Promise<void> {
   const { tag, type, role } = await field.evaluate((one: HTMLInputElement) => ({
     tag: one.tagName,
     type: one.inputMode || one.type,
@@ -225,7 +225,7 @@ export async function answer(walker: Walker, field: Locator): Promise<void> {
   }))
   if (role === 'combobox') {
     await field.press('ArrowDown')
-    await walker.loaded()
+    await walker.waitUntilLoaded()
     await field.press('ArrowDown')
     await field.press('Enter')
   } else if (tag === 'SELECT') {
@@ -248,7 +248,7 @@ export const openWalker = async (url: string, userId = ADMIN): Promise<Walker> =
  * The screens of accounting, sales and purchasing have half of all forms, and share few with the others. Slow
  * tests therefore have one file for each half.
  */
-export const isOfTrade = (screen: string): boolean =>
+export const isTradeScreen = (screen: string): boolean =>
   /^#\/(dashboard|accounting|sales|purchasing)/.test(screen)
 
 interface Walk {
@@ -267,13 +267,13 @@ export async function walkTabs(
   const taken = new Set<string>()
   const walk = async () => {
     const walker = await openWalker(url)
-    const screens = await walker.begin()
+    const screens = await walker.openApplication()
     await prepare?.(walker)
     for (const screen of screens.filter(isMeant)) {
       if (taken.has(screen)) continue
       taken.add(screen)
-      await walker.onTabs(screen, (tab) => visit(walker, tab))
+      await walker.visitTabs(screen, (tab) => visit(walker, tab))
     }
   }
-  await Promise.all(Array.from({ length: PAGES }, walk))
+  await Promise.all(Array.from({ length: PARALLEL_PAGES }, walk))
 }

@@ -44,7 +44,7 @@ export function stockUp(productId: string, quantity: number, warehouseId = STORE
 /**
  * Creates a bill of materials: ten loaves take 5 flour and 10 bags, and cost 4 for labour and 2 for overhead.
  */
-export const bill = (more: Data = {}): string =>
+export const addBill = (more: Data = {}): string =>
   createBom(ctx, {
     name: 'خبز',
     finishedProductId: BREAD,
@@ -60,7 +60,7 @@ export const bill = (more: Data = {}): string =>
   }).id
 
 /** Creates a draft order that takes its materials from `STORE` and delivers its bread to `SHOP`. */
-export const order = (bomId: string, quantity: number, more: Data = {}) =>
+export const addOrder = (bomId: string, quantity: number, more: Data = {}) =>
   createProductionOrder(ctx, {
     bomId,
     quantity,

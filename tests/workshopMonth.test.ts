@@ -26,8 +26,8 @@ import { createInvoice } from '../src/trading/invoices/creation.ts'
 import { SIDES } from '../src/trading/sides.ts'
 import { assertBooksAgree, assertStockAgrees } from './books.ts'
 import { COMPANY, ctxOf } from './harness.ts'
-import { actAtRandom, pick, random } from './random.ts'
-import { order, STORE } from './workshop.ts'
+import { performRandomAct, pick, randomBelow } from './random.ts'
+import { addOrder, STORE } from './workshop.ts'
 
 const ctx = ctxOf()
 const { purchases } = SIDES
@@ -73,7 +73,7 @@ interface Order {
 }
 
 /** A random order in progress. Materials can be returned only if it has not produced anything yet. */
-function atWork(condition = 'TRUE'): Order {
+function randomOpenOrder(condition = 'TRUE'): Order {
   const orders = db.all<Order>(
     `SELECT id, target_quantity - produced_quantity AS left FROM production_orders
      WHERE status IN ('RELEASED', 'IN_PROGRESS', 'PARTIALLY_COMPLETED') AND ${condition} ORDER BY rowid`,
@@ -81,29 +81,31 @@ function atWork(condition = 'TRUE'): Order {
   if (orders.length === 0) throw new Refusal('Nothing is at work.')
   return pick(orders)
 }
-const unmade = () => atWork('produced_quantity = 0').id
-const someMaterial = () => ({ productId: pick([BOARD, GLUE, DRAWER]), quantity: 1 + random(3) })
+const randomUnproducedOrder = () => randomOpenOrder('produced_quantity = 0').id
+const someMaterial = () => ({ productId: pick([BOARD, GLUE, DRAWER]), quantity: 1 + randomBelow(3) })
 
 const ACTS: Readonly<Record<string, () => unknown>> = {
-  purchase: () => buy(pick(GOODS), 1 + random(9), (1 + random(60_000)) / 100),
+  purchase: () => buy(pick(GOODS), 1 + randomBelow(9), (1 + randomBelow(60_000)) / 100),
   order: () =>
     releaseProductionOrder(
       ctx,
-      order(pick(RECIPES), 1 + random(6), { destinationWarehouseId: STORE, startDate: '2026-03-02' }).id,
+      addOrder(pick(RECIPES), 1 + randomBelow(6), { destinationWarehouseId: STORE, startDate: '2026-03-02' })
+        .id,
     ),
-  issue: () => issueMaterialsToProduction(ctx, atWork().id, {}),
-  waste: () => issueMaterialsToProduction(ctx, atWork().id, { items: [someMaterial()] }),
-  return: () => returnMaterialsFromProduction(ctx, unmade(), someMaterial()),
-  reversal: () => reverseMaterialIssue(ctx, unmade(), { productId: someMaterial().productId }),
-  wages: () => recordProductionCostAllocation(ctx, atWork().id, { costType: 'LABOR', amount: 7.77 }),
-  part: () => receiveFinishedGoods(ctx, atWork().id, { quantity: 1, markAsCompleted: random(4) === 0 }),
+  issue: () => issueMaterialsToProduction(ctx, randomOpenOrder().id, {}),
+  waste: () => issueMaterialsToProduction(ctx, randomOpenOrder().id, { items: [someMaterial()] }),
+  return: () => returnMaterialsFromProduction(ctx, randomUnproducedOrder(), someMaterial()),
+  reversal: () => reverseMaterialIssue(ctx, randomUnproducedOrder(), { productId: someMaterial().productId }),
+  wages: () => recordProductionCostAllocation(ctx, randomOpenOrder().id, { costType: 'LABOR', amount: 7.77 }),
+  part: () =>
+    receiveFinishedGoods(ctx, randomOpenOrder().id, { quantity: 1, markAsCompleted: randomBelow(4) === 0 }),
   rest() {
-    const { id, left } = atWork()
+    const { id, left } = randomOpenOrder()
     receiveFinishedGoods(ctx, id, { quantity: left })
   },
-  closing: () => closeProductionOrder(ctx, atWork('produced_quantity > 0').id),
-  cancellation: () => cancelProductionOrder(ctx, unmade(), {}),
-  recipe: () => updateBom(ctx, pick(RECIPES), { laborCost: random(100) }),
+  closing: () => closeProductionOrder(ctx, randomOpenOrder('produced_quantity > 0').id),
+  cancellation: () => cancelProductionOrder(ctx, randomUnproducedOrder(), {}),
+  recipe: () => updateBom(ctx, pick(RECIPES), { laborCost: randomBelow(100) }),
   look: () => getProducts(COMPANY),
 }
 
@@ -111,17 +113,17 @@ const ACTS: Readonly<Record<string, () => unknown>> = {
  * Once a user has set a cost by hand, any correction of the real cost is a profit or loss. So this act only
  * takes part in the end.
  */
-const SAID = {
-  'cost by hand': () => updateProduct(ctx, pick(GOODS), { cost_price: (1 + random(60_000)) / 100 }),
+const MANUAL_COST_ACTS = {
+  'cost by hand': () => updateProduct(ctx, pick(GOODS), { cost_price: (1 + randomBelow(60_000)) / 100 }),
 }
 
 const read = (query: string): number => round(db.get<{ value: number }>(query, COMPANY)?.value)
-const earned = () =>
+const profit = () =>
   read(`SELECT TOTAL(CASE type WHEN 'REVENUE' THEN balance WHEN 'EXPENSE' THEN -balance END) AS value
     FROM accounts WHERE company_id = ?`)
-const shelves = () =>
+const stockValue = () =>
   read('SELECT TOTAL(stock_quantity * cost_price) AS value FROM products WHERE company_id = ?')
-const accounts = () =>
+const inventoryBalance = () =>
   read(`SELECT TOTAL(balance) AS value FROM accounts
     WHERE company_id = ? AND id IN (SELECT account_id FROM warehouses)`)
 
@@ -129,7 +131,7 @@ const accounts = () =>
  * What closed orders have written off, including later changes in the cost of their materials. The few
  * entries with these texts are selected first, because otherwise each order would search all of them.
  */
-const BOOKED_AS_LOST = `WITH lost AS MATERIALIZED (
+const SUM_OF_LOSSES = `WITH lost AS MATERIALIZED (
     SELECT * FROM journal_entries entry JOIN journal_lines line ON line.entry_id = entry.id
     WHERE description LIKE 'إثبات انحرافات وخسائر%' OR memo LIKE 'فرق تكلفة خامات أمر الإنتاج %')
   SELECT TOTAL(IIF(own.id = reference_id, debit, debit - credit)) AS value
@@ -140,9 +142,9 @@ const BOOKED_AS_LOST = `WITH lost AS MATERIALIZED (
       AND account_id IN (SELECT id FROM accounts WHERE type = 'EXPENSE'))`
 
 type Row = Record<string, unknown>
-type Findings = { summary: Row; rows: Row[] }
-const findingsOf = async (key: string) =>
-  (await getReport(key, openRun(COMPANY, readFilters({})))) as unknown as Findings
+type Report = { summary: Row; rows: Row[] }
+const runReport = async (key: string) =>
+  (await getReport(key, openRun(COMPANY, readFilters({})))) as unknown as Report
 
 /**
  * Asserts that the totals of each report equal the sum of its rows, and that all reports agree on orders and
@@ -150,8 +152,8 @@ const findingsOf = async (key: string) =>
  */
 async function assertReportsAgree(after: string): Promise<void> {
   const [register, scrap, materials, costs, parts] = (await Promise.all(
-    ['1', '7', '8', '9', '10'].map(findingsOf),
-  )) as [Findings, Findings, Findings, Findings, Findings]
+    ['1', '7', '8', '9', '10'].map(runReport),
+  )) as [Report, Report, Report, Report, Report]
   const [first, ...others] = [register, costs, parts].map(({ summary, rows }) => {
     const counted = rows.filter(({ status }) => status !== 'CANCELLED')
     const { netVariance, totalActualCost, totalPlannedCost } = summary
@@ -175,7 +177,7 @@ async function assertReportsAgree(after: string): Promise<void> {
     [register.summary.totalScrapVariance, Number(scrap.summary.netScrapCostVariance) - lost],
     [register.summary.totalScrapVariance, materials.summary.netScrapCostVariance],
     [costs.summary.materialVariance, materials.summary.netVarianceCost],
-    [lost, read(BOOKED_AS_LOST)],
+    [lost, read(SUM_OF_LOSSES)],
   ])
     assert.ok(Math.abs(Number(one) - Number(other)) < 0.5, `${one} and ${other} after ${after}`)
 }
@@ -183,28 +185,28 @@ async function assertReportsAgree(after: string): Promise<void> {
 it('makes no profit in a month without sales, and stock, accounts and reports agree after each act', async () => {
   const done = new Map<string, number>()
   // A closed order loses less if its materials turn out to be cheaper, which is no profit.
-  const earnedBesides = () => earned() + read(BOOKED_AS_LOST)
-  let before = earnedBesides()
+  const profitWithLosses = () => profit() + read(SUM_OF_LOSSES)
+  let before = profitWithLosses()
   for (let step = 1; step <= 2000; step++) {
     const isEarlier = step <= 1500
-    const name = actAtRandom(isEarlier ? ACTS : { ...ACTS, ...SAID })
+    const name = performRandomAct(isEarlier ? ACTS : { ...ACTS, ...MANUAL_COST_ACTS })
     if (!name) continue
     done.set(name, (done.get(name) ?? 0) + 1)
     const after = `${name} in step ${step}`
-    const now = earnedBesides()
+    const now = profitWithLosses()
     // A purchase changes the cost of earlier issues, which are rounded one by one. The cents are booked
     // together later.
     const rounding = name === 'purchase' ? 0.1 : 0.02
     if (isEarlier) assert.ok(now - before < rounding, `${round(now - before)} of profit after ${after}`)
     before = now
     assert.ok(
-      Math.abs(shelves() - accounts()) < 0.1,
-      `${shelves()} in stock, ${accounts()} in accounts after ${after}`,
+      Math.abs(stockValue() - inventoryBalance()) < 0.1,
+      `${stockValue()} in stock, ${inventoryBalance()} in accounts after ${after}`,
     )
     assertStockAgrees(after)
     if (step % 10 === 0) await assertReportsAgree(after)
   }
   assertBooksAgree()
-  for (const name of Object.keys({ ...ACTS, ...SAID }))
+  for (const name of Object.keys({ ...ACTS, ...MANUAL_COST_ACTS }))
     assert.ok((done.get(name) ?? 0) > 1, `Too seldom: ${name}`)
 })

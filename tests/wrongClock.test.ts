@@ -15,18 +15,18 @@ import { createInquiry } from '../src/platform/inquiries/intake.ts'
 import { CLERK, COMPANY, ctxOf, PASSWORD, PLATFORM_ADMIN } from './harness.ts'
 
 const YEAR_MS = 365 * 86_400_000
-const CLERKS = `clerk@${COMPANY}.example.com`
-const links = () => db.all('SELECT 1 FROM password_resets').length
+const CLERK_EMAIL = `clerk@${COMPANY}.example.com`
+const countResetLinks = () => db.all('SELECT 1 FROM password_resets').length
 
 /** For each lockout: the action that causes it when repeated, and an action that it blocks. */
-const DOORS: Record<string, { fail: (time: number) => unknown; pass: () => unknown }> = {
+const LOCKOUTS: Record<string, { fail: (time: number) => unknown; pass: () => unknown }> = {
   'the sign-in': {
-    fail: () => login({ email: CLERKS, password: 'x', ipAddress: '10.0.0.1' }),
-    pass: () => login({ email: CLERKS, password: PASSWORD, ipAddress: '10.0.0.1' }),
+    fail: () => login({ email: CLERK_EMAIL, password: 'x', ipAddress: '10.0.0.1' }),
+    pass: () => login({ email: CLERK_EMAIL, password: PASSWORD, ipAddress: '10.0.0.1' }),
   },
   'the sign-in at a workstation': {
-    fail: () => desktop('x'),
-    pass: () => desktop(PASSWORD),
+    fail: () => signInAtWorkstation('x'),
+    pass: () => signInAtWorkstation(PASSWORD),
   },
   'the console': {
     fail: () => loginAdmin(ctxOf(PLATFORM_ADMIN, { identifier: 'superadmin', password: 'x' })),
@@ -34,8 +34,8 @@ const DOORS: Record<string, { fail: (time: number) => unknown; pass: () => unkno
   },
   'protected operations': { fail: () => approve('x'), pass: () => approve('حماية-2026') },
   'forgotten passwords': {
-    fail: () => ask() || assert.fail('No link has been sent.'),
-    pass: () => assert.ok(ask()),
+    fail: () => requestResetLink() || assert.fail('No link has been sent.'),
+    pass: () => assert.ok(requestResetLink()),
   },
   'temporary passwords': {
     fail: () => assertBelowRateLimit(ctxOf(PLATFORM_ADMIN)),
@@ -44,7 +44,7 @@ const DOORS: Record<string, { fail: (time: number) => unknown; pass: () => unkno
   'questions to the maker': { fail: (time) => inquire(`${time}`), pass: () => inquire('last') },
 }
 
-const desktop = (password: string) =>
+const signInAtWorkstation = (password: string) =>
   authenticateDesktopUser({ companyEmail: 'nile', username: 'admin', password, clientIp: '10.0.0.2' })
 
 const approve = (txPassword: string) =>
@@ -54,10 +54,10 @@ const approve = (txPassword: string) =>
     entityId: 'inv_1',
   })
 
-function ask(): boolean {
-  const before = links()
+function requestResetLink(): boolean {
+  const before = countResetLinks()
   requestPasswordReset(`admin@${COMPANY}.example.com`, { ip: '10.0.0.3' })
-  return links() > before
+  return countResetLinks() > before
 }
 
 const inquire = (text: string) =>
@@ -81,7 +81,7 @@ test('no lockout outlasts the correction of a wrong clock', (t) => {
   settings.write(COMPANY, 'tx_protection_enabled', 'true', 'security')
   settings.write(COMPANY, 'tx_protection_password_hash', hashPassword('حماية-2026'), 'security')
   t.mock.timers.enable({ apis: ['Date'], now: Date.now() + YEAR_MS })
-  for (const [name, { fail, pass }] of Object.entries(DOORS)) {
+  for (const [name, { fail, pass }] of Object.entries(LOCKOUTS)) {
     for (let time = 0; time < 120; time++)
       try {
         fail(time)
@@ -92,5 +92,5 @@ test('no lockout outlasts the correction of a wrong clock', (t) => {
   }
   t.mock.timers.reset()
   for (const file of [db, platformInquiriesDb]) moveTimes(file)
-  for (const [name, { pass }] of Object.entries(DOORS)) assert.doesNotThrow(pass, name)
+  for (const [name, { pass }] of Object.entries(LOCKOUTS)) assert.doesNotThrow(pass, name)
 })

@@ -3,7 +3,7 @@ import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { it } from 'node:test'
 import { appPaths } from '../../src/db/paths.ts'
-import { notOnWindows, pretendWindows } from '../../tests/platform.ts'
+import { notOnWindows, simulateWindows } from '../../tests/platform.ts'
 import { Installation } from '../services/installation.ts'
 import { RememberedIdentity } from '../services/rememberedIdentity.ts'
 import { knownFolders } from './folders.ts'
@@ -16,7 +16,7 @@ it(
   'asks Windows once to protect both texts of an identity, and for the documents folder',
   notOnWindows,
   async (test) => {
-    const command = pretendWindows(test)
+    const command = simulateWindows(test)
     const { home } = appPaths()
     process.env.RUNS = join(home, 'runs')
     const runs = () => readFileSync(process.env.RUNS as string, 'utf8').split('\n').length - 1

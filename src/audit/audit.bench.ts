@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { nowUtc } from '../../core/dates.ts'
-import { compare, report } from '../../tests/bench.ts'
+import { compare, reportTime } from '../../tests/bench.ts'
 import { ADMIN, COMPANY, ctxOf } from '../../tests/harness.ts'
 import { db } from '../db/connections.ts'
 import { insertRow } from '../db/rows.ts'
@@ -58,4 +58,4 @@ const times = Array.from({ length: 20 }, () => {
   for (const row of rows) localizeAuditEntry(row, COMPANY)
   return performance.now() - start
 })
-report('a full page of 200 audit rows in words', times, 20)
+reportTime('a full page of 200 audit rows in words', times, 20)

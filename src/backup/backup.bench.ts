@@ -1,6 +1,6 @@
 import { statSync } from 'node:fs'
 import { join } from 'node:path'
-import { report } from '../../tests/bench.ts'
+import { reportTime } from '../../tests/bench.ts'
 import { COMPANY } from '../../tests/company.ts'
 import { db } from '../db/connections.ts'
 import { appPaths } from '../db/paths.ts'
@@ -29,6 +29,6 @@ const works = {
 for (const [done, work] of Object.entries(works)) {
   const start = performance.now()
   work()
-  report(`a database of ${size} MB is ${done}`, [performance.now() - start], size * 30)
+  reportTime(`a database of ${size} MB is ${done}`, [performance.now() - start], size * 30)
 }
 console.log(`  with ${Math.round(process.resourceUsage().maxRSS / 1024)} MB of memory at most`)

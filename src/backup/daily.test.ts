@@ -12,7 +12,7 @@ import {
 import { join } from 'node:path'
 import { beforeEach, it } from 'node:test'
 import { PLATFORM_ADMIN } from '../../tests/company.ts'
-import { until } from '../../tests/until.ts'
+import { waitUntil } from '../../tests/until.ts'
 import { db } from '../db/connections.ts'
 import { appPaths } from '../db/paths.ts'
 import { insertRow } from '../db/rows.ts'
@@ -94,7 +94,7 @@ it('waits until there is a company, and backs up each database soon after it is 
   assert.deepEqual(readdirSync(folder), [])
   for (const branch of branches) insertRow('branches', branch)
   test.mock.timers.tick(30_000)
-  await until(() => audits().length > before)
+  await waitUntil(() => audits().length > before)
   assert.ok(getBackupStatus().hasRecentBackup)
 
   // The server opens the database of a company in another folder.
@@ -106,7 +106,7 @@ it('waits until there is a company, and backs up each database soon after it is 
   assert.equal(getBackupStatus().hasRecentBackup, false)
   test.mock.timers.tick(30_000)
   test.mock.timers.reset()
-  await until(() => audits().length > before + 1)
+  await waitUntil(() => audits().length > before + 1)
   assert.ok(getBackupStatus().hasRecentBackup)
   db.switchPath(first)
 })

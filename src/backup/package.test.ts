@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import { describe, it, type TestContext } from 'node:test'
 import { COMPANY } from '../../tests/company.ts'
 import { replaceFs } from '../../tests/files.ts'
-import { pretendWindows, QUOTE } from '../../tests/platform.ts'
+import { FILE_NAME_QUOTE, simulateWindows } from '../../tests/platform.ts'
 import { Connection } from '../db/connection.ts'
 import { db } from '../db/connections.ts'
 import { computeFileHash } from '../db/files.ts'
@@ -23,7 +23,7 @@ const at = (name: string) => join(home, name)
 const attachments = join(dataDir, 'attachments')
 const LIMIT = 15 * 1024 ** 2
 mkdirSync(join(attachments, 'folder'), { recursive: true })
-const CONTRACT = `عقد ${QUOTE}1${QUOTE}.pdf`
+const CONTRACT = `عقد ${FILE_NAME_QUOTE}1${FILE_NAME_QUOTE}.pdf`
 writeFileSync(join(attachments, CONTRACT), 'contract')
 writeFileSync(join(attachments, 'large.bin'), Buffer.alloc(LIMIT - 1))
 writeFileSync(join(attachments, 'too large.bin'), Buffer.alloc(LIMIT))
@@ -64,7 +64,7 @@ function fillDisk(test: TestContext, freeBytes = 1000): void {
  * once.
  */
 function lockFile(test: TestContext, held: string): void {
-  pretendWindows(test)
+  simulateWindows(test)
   const { openSync } = fs
   replaceFs(test, {
     openSync(file: string, flags: string) {
@@ -123,7 +123,7 @@ describe('a package', () => {
       )
     assert.deepEqual(missing(validBackup.warning), ['folder', 'a broken link', 'too large.bin'])
 
-    pretendWindows(test)
+    simulateWindows(test)
     const { readFileSync: read } = fs
     let tries = 0
     const held = (file: string, ...more: never[]) => {

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { it } from 'node:test'
 import { ADMIN, COMPANY, OTHER_COMPANY } from '../../tests/company.ts'
 // Importing this module fills every table for both companies.
-import { companyTables, strangeRows } from '../../tests/strangers.ts'
+import { companyTables, readOtherCompanyRows } from '../../tests/strangers.ts'
 import { ctxOf } from '../../tests/users.ts'
 import { hashPassword } from '../access/passwords.ts'
 import { db } from '../db/connections.ts'
@@ -50,7 +50,7 @@ it('a reset deletes the operational data of one company and nothing else', () =>
     reversal_entry_id: entry,
   })
   db.run("UPDATE journal_entries SET reversal_entry_id = 'reversal' WHERE id = ?", entry)
-  const others = strangeRows()
+  const others = readOtherCompanyRows()
   const kept = KEPT.filter((table) => table !== 'audit_logs').map((table) => [table, count(table)])
 
   for (const confirmation of [undefined, '', 'reset', 'حذف بيانات العمليه'])
@@ -66,7 +66,7 @@ it('a reset deletes the operational data of one company and nothing else', () =>
     KEPT.filter((table) => table !== 'audit_logs').map((table) => [table, count(table)]),
     kept,
   )
-  assert.deepEqual(strangeRows(), others)
+  assert.deepEqual(readOtherCompanyRows(), others)
   assert.deepEqual(db.all('PRAGMA foreign_key_check'), [])
   const balances = (id: string) =>
     db.get('SELECT TOTAL(balance) AS sum FROM accounts WHERE company_id = ?', id)?.sum

@@ -3,7 +3,7 @@ import { before, describe, it } from 'node:test'
 import { ADMIN, CLERK, COMPANY, OTHER_COMPANY, PLATFORM_ADMIN } from '../../tests/company.ts'
 import { separateFiles } from '../../tests/files.ts'
 // Importing this adds a row for both companies to every table.
-import { rowsNaming } from '../../tests/strangers.ts'
+import { rowsContaining } from '../../tests/strangers.ts'
 import { cleanDatabase } from './clean.ts'
 import { deleteCompanies } from './companyDeletion.ts'
 import { centralDb, db } from './connections.ts'
@@ -31,11 +31,11 @@ before(() => {
 
 describe('deleteCompanies', () => {
   it('deletes the rows of the company from all tables and keeps those of other companies', () => {
-    const others = rowsNaming(COMPANY)
+    const others = rowsContaining(COMPANY)
     assert.ok(Object.keys(others).length > 70, 'Too few tables have been filled.')
     deleteCompanies(db, [OTHER_COMPANY])
-    assert.deepEqual(Object.keys(rowsNaming('delta')), OUTLIVING)
-    assert.deepEqual(rowsNaming(COMPANY), others)
+    assert.deepEqual(Object.keys(rowsContaining('delta')), OUTLIVING)
+    assert.deepEqual(rowsContaining(COMPANY), others)
     assert.deepEqual(
       db.all('SELECT company_id FROM superadmin_audit_logs WHERE company_id IS NULL').length,
       1,
@@ -46,9 +46,9 @@ describe('deleteCompanies', () => {
   it('deletes nothing if one row cannot be deleted', () => {
     db.exec(`CREATE TABLE obstacles (user_id TEXT NOT NULL REFERENCES users(id));
       INSERT INTO obstacles VALUES ('${CLERK}')`)
-    const before = rowsNaming(COMPANY)
+    const before = rowsContaining(COMPANY)
     assert.throws(() => deleteCompanies(db, [COMPANY]), /constraint/)
-    assert.deepEqual(rowsNaming(COMPANY), before)
+    assert.deepEqual(rowsContaining(COMPANY), before)
     db.exec('DROP TABLE obstacles')
   })
 })
@@ -70,7 +70,7 @@ describe('cleanDatabase', () => {
       assert.deepEqual(db.all('SELECT company_id, released_by FROM production_orders'), [
         { company_id: COMPANY, released_by: null },
       ])
-      assert.deepEqual([rowsNaming('demo'), rowsNaming('gone'), rowsNaming(CLERK)], [{}, {}, {}])
+      assert.deepEqual([rowsContaining('demo'), rowsContaining('gone'), rowsContaining(CLERK)], [{}, {}, {}])
     }
   })
 

@@ -3,7 +3,7 @@ import fs, { existsSync, linkSync, mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { describe, it, type TestContext } from 'node:test'
 import { replaceFs } from '../../tests/files.ts'
-import { notOnWindows, pretendWindows } from '../../tests/platform.ts'
+import { notOnWindows, simulateWindows } from '../../tests/platform.ts'
 import { validateTargetDirectory } from './dataFolder.ts'
 import { isSameFile, normalizeTypedPath, retryWhileLocked, writeFileAtomic } from './files.ts'
 import { appPaths } from './paths.ts'
@@ -29,7 +29,7 @@ function holdNewFiles(test: TestContext, code: string, times: number): void {
 describe('a file that another program has locked briefly', () => {
   for (const code of ['EPERM', 'EACCES', 'EBUSY'])
     it(`is replaced after retries on Windows, if the error is ${code}`, (test) => {
-      pretendWindows(test)
+      simulateWindows(test)
       holdNewFiles(test, code, 3)
       writeFileAtomic(at('settings.json'), code)
       assert.equal(fs.readFileSync(at('settings.json'), 'utf8'), code)
@@ -39,7 +39,7 @@ describe('a file that another program has locked briefly', () => {
   it('is only retried if it is locked on Windows, and not forever', notOnWindows, (test) => {
     const change = test.mock.fn(() => failing('EPERM'))
     assert.throws(() => retryWhileLocked(change), { code: 'EPERM' })
-    pretendWindows(test)
+    simulateWindows(test)
     assert.throws(() => retryWhileLocked(() => failing('ENOSPC')), { code: 'ENOSPC' })
     assert.equal(change.mock.callCount(), 1)
 
@@ -62,7 +62,7 @@ it('a typed path is normalized as Windows does it', (test) => {
     normalizeTypedPath('/srv/Nile Co.'),
     process.platform === 'win32' ? '/srv/Nile Co' : '/srv/Nile Co.',
   )
-  pretendWindows(test)
+  simulateWindows(test)
   for (const [path, meant] of Object.entries(typed)) assert.equal(normalizeTypedPath(path), meant)
 })
 

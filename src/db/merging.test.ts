@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { it, mock } from 'node:test'
 import { setTimeout as pause } from 'node:timers/promises'
 import { Worker } from 'node:worker_threads'
-import { until } from '../../tests/until.ts'
+import { waitUntil } from '../../tests/until.ts'
 import { Connection } from './connection.ts'
 import { closeDatabase, DEFAULT_DB_DIR, db, getActiveDbPath, mergeLogs } from './connections.ts'
 
@@ -19,7 +19,7 @@ const write = (value: string) =>
 it('a copy of the open database file contains recent writes after a merge', async () => {
   write('merged')
   const copy = join(DEFAULT_DB_DIR, 'copy.db')
-  await until(async () => {
+  await waitUntil(async () => {
     mergeLogs()
     await pause(20)
     copyFileSync(path, copy)

@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { Agent, createServer, request } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { report } from '../../tests/bench.ts'
+import { reportTime } from '../../tests/bench.ts'
 import { CLERK } from '../../tests/company.ts'
 import { tokenOf } from '../../tests/users.ts'
 import { endpoint } from './endpoint.ts'
@@ -59,9 +59,9 @@ async function startTime(): Promise<number> {
   return time
 }
 
-report('a request through front, session and guards', await requestTimes(), 0.3)
+reportTime('a request through front, session and guards', await requestTimes(), 0.3)
 await startTime()
-report(
+reportTime(
   'a warm start until /api/health answers',
   [await startTime(), await startTime(), await startTime()],
   1000,

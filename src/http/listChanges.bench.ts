@@ -2,7 +2,7 @@
  * Measures how long it takes to find the changes in the latest journal entries of a large company, for a page
  * that has their previous version.
  */
-import { report } from '../../tests/bench.ts'
+import { reportTime } from '../../tests/bench.ts'
 import { fillYear } from '../../tests/busyYear.ts'
 import { COMPANY } from '../../tests/company.ts'
 import { db } from '../db/connections.ts'
@@ -28,4 +28,4 @@ for (let i = 0; i < 30; i++) {
   times.push(performance.now() - start)
   version = changes.version
 }
-report(`the latest entries after a posting, ${sent} of ${kilobytes(latest())} kB`, times, 20)
+reportTime(`the latest entries after a posting, ${sent} of ${kilobytes(latest())} kB`, times, 20)

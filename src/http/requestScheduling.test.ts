@@ -5,7 +5,7 @@ import { type ClientRequest, createServer, get, type IncomingMessage, type Serve
 import type { AddressInfo } from 'node:net'
 import { after, it } from 'node:test'
 import { ADMIN, CLERK, signIn, tokenOf } from '../../tests/harness.ts'
-import { until } from '../../tests/until.ts'
+import { waitUntil } from '../../tests/until.ts'
 import { endSessions } from '../access/sessions.ts'
 import type { Ctx } from './context.ts'
 import { endpoint } from './endpoint.ts'
@@ -91,7 +91,7 @@ it('only three requests collect many rows at a time, and small requests do not w
   }
   services.little = () => collectInTurns([1])
   const reports = Array.from({ length: 8 }, async () => read(await ask('report')))
-  await until(() => atWork === 3 && stopped === 5)
+  await waitUntil(() => atWork === 3 && stopped === 5)
   assert.equal(await read(await ask('little')), 200)
   release.resolve()
   assert.deepEqual(new Set(await Promise.all(reports)), new Set([200]))
@@ -103,7 +103,7 @@ it('a user keeps only one slot while others wait, and a slow client does not occ
   services.endless = search.service
   services.report = () => findMuch(Array(4))
   const endless = Array.from({ length: 4 }, async () => read(await ask('endless')))
-  await until(() => search.times > 20)
+  await waitUntil(() => search.times > 20)
   const unread = await Promise.all(Array.from({ length: 3 }, () => ask('report', CLERK)))
   assert.equal(await read(await ask('report', CLERK)), 200)
   search.isOver = true
@@ -123,10 +123,10 @@ it('the session is checked again after waiting for a slot', async () => {
     })
   }
   const endless = Array.from({ length: 3 }, async () => read(await ask('endless')))
-  await until(() => search.times > 20)
+  await waitUntil(() => search.times > 20)
   const token = signIn(ADMIN)
   const waiting = ask('report', ADMIN, server, token)
-  await until(() => hasStopped)
+  await waitUntil(() => hasStopped)
   endSessions({ token })
   search.isOver = true
   assert.equal(await read(await waiting), 401)
@@ -177,7 +177,7 @@ it('a user with too many unread responses is refused another long one, and other
   services.much = () => MUCH
   const unread = await Promise.all(Array.from({ length: 50 }, () => ask('much')))
   assert.deepEqual(new Set(unread.map(({ statusCode }) => statusCode)), new Set([200]))
-  await until(async () => (await read(await ask('much'))) === 429)
+  await waitUntil(async () => (await read(await ask('much'))) === 429)
   assert.equal(await read(await ask('much', CLERK)), 200)
   assert.equal(await read(await ask('little')), 200)
   assert.equal(await read(unread.pop() as IncomingMessage), 200)

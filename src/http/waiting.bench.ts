@@ -1,16 +1,16 @@
 /** Measures how long requests take while other users load large reports. */
 import { Worker } from 'node:worker_threads'
-import { report } from '../../tests/bench.ts'
+import { reportTime } from '../../tests/bench.ts'
 import { fillYear } from '../../tests/busyYear.ts'
 import { COMPANY, startServer, tokenOf } from '../../tests/harness.ts'
-import { reportWaits } from '../../tests/waits.ts'
+import { reportResponseTimes } from '../../tests/waits.ts'
 import { insertRow } from '../db/rows.ts'
 
 const ROUNDS = 3
 
 fillYear()
 const server = await startServer()
-await reportWaits(server)
+await reportResponseTimes(server)
 
 /** A worker whose clients repeat their request endlessly and read at a limited speed. */
 const CROWD = `
@@ -66,7 +66,7 @@ for (const { name, mostMs, method, path, body } of ACTS) {
     if (!success) throw new Error(message)
     times.push(performance.now() - start)
   }
-  report(`${name}, beside ${crowd.length} people with long readings`, times, mostMs)
+  reportTime(`${name}, beside ${crowd.length} people with long readings`, times, mostMs)
 }
 await people.terminate()
 await server.stop()

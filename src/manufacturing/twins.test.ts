@@ -8,8 +8,8 @@ import { it } from 'node:test'
 import { round } from '../../core/numbers.ts'
 import { assertBooksAgree, assertStockAgrees } from '../../tests/books.ts'
 import { COMPANY, ctxOf } from '../../tests/harness.ts'
-import { pick, random } from '../../tests/random.ts'
-import { order, STORE } from '../../tests/workshop.ts'
+import { pick, randomBelow } from '../../tests/random.ts'
+import { addOrder, STORE } from '../../tests/workshop.ts'
 import { settings } from '../company/settings.ts'
 import { db } from '../db/connections.ts'
 import { insertRow } from '../db/rows.ts'
@@ -107,7 +107,7 @@ function newWorkshop(): Workshop {
   const bills = { door: billOf('door'), gate: billOf('gate') }
   const orders = ORDERED.map(
     ({ made, quantity }) =>
-      releaseProductionOrder(ctx, order(bills[made], quantity, { destinationWarehouseId: STORE }).id).id,
+      releaseProductionOrder(ctx, addOrder(bills[made], quantity, { destinationWarehouseId: STORE }).id).id,
   )
   return { idOf, orders }
 }
@@ -250,15 +250,15 @@ const FREQUENT_KINDS = [
 /** Operations of the same production order are dated in sequence. */
 function randomOperation(acts: readonly Operation[]): Operation {
   const kind = pick([...FREQUENT_KINDS, 'wages', 'close', 'count'] as const)
-  const order = 2 + random(3)
+  const order = 2 + randomBelow(3)
   const isOfMaterial = ['scrap', 'give back'].includes(kind)
   const materials = isOfMaterial ? needsOf(madeBy({ order })).map(([good]) => good) : MATERIALS
   const good = kind === 'sell' ? pick(['door', 'door', 'gate'] as const) : pick(materials)
-  const act: Operation = { kind, day: 1 + random(TODAY - 1), good, quantity: 1 + random(6), order }
-  if (kind === 'buy') return { ...act, quantity: 10 + random(300), priceFactor: pick([0.5, 1, 2, 10]) }
-  if (kind === 'count') return { ...act, day: TODAY + 1 + random(12), quantity: 160 + random(9) }
+  const act: Operation = { kind, day: 1 + randomBelow(TODAY - 1), good, quantity: 1 + randomBelow(6), order }
+  if (kind === 'buy') return { ...act, quantity: 10 + randomBelow(300), priceFactor: pick([0.5, 1, 2, 10]) }
+  if (kind === 'count') return { ...act, day: TODAY + 1 + randomBelow(12), quantity: 160 + randomBelow(9) }
   const before = acts.findLast(belongsToSameOrder(act))
-  return belongsToOrder(act) ? { ...act, day: Math.min(TODAY - 1, (before?.day ?? 1) + random(3)) } : act
+  return belongsToOrder(act) ? { ...act, day: Math.min(TODAY - 1, (before?.day ?? 1) + randomBelow(3)) } : act
 }
 
 /**
@@ -273,15 +273,19 @@ function change(
   const ofOrder = acts.filter(belongsToSameOrder(act))
   const without = (gone: readonly WrittenOperation[]) => acts.filter((one) => !gone.includes(one))
   const side = { sell: sales, buy: purchases }[act.kind as string]
-  if (side && random(2)) {
-    const corrected = { ...act, quantity: 1 + random(6), day: pick([act.day, 1 + random(TODAY - 1)]) }
+  if (side && randomBelow(2)) {
+    const corrected = {
+      ...act,
+      quantity: 1 + randomBelow(6),
+      day: pick([act.day, 1 + randomBelow(TODAY - 1)]),
+    }
     if (act.priceFactor) corrected.priceFactor = pick([0.5, 1, 2])
     const { id } = updateInvoice(ctx, side, act.ids[0] ?? '', invoice(side, shop, corrected))
     return acts.map((one) => (one === act ? { ...corrected, ids: [id] } : one))
   }
   if (
     belongsToOrder(act) &&
-    random(3) === 0 &&
+    randomBelow(3) === 0 &&
     ofOrder.every(({ kind }) => ['issue', 'give back'].includes(kind))
   ) {
     cancelProductionOrder(ctx, orderOf(shop, act), {})
@@ -368,7 +372,7 @@ it('late documents, counts, corrections and reversals give the same result as do
     const outcome = outcomeOf((shop) => {
       acts = INITIAL_OPERATIONS.map((act) => write(shop, act))
       for (let step = 1; step <= STEPS; step++) {
-        const back = random(4) === 0 ? pick(acts) : undefined
+        const back = randomBelow(4) === 0 ? pick(acts) : undefined
         if (back && acts.indexOf(back) < INITIAL_OPERATIONS.length) continue
         try {
           if (back) acts = change(shop, back, acts)
@@ -469,6 +473,6 @@ const heldOf = ({ idOf }: Workshop, { good }: Operation): number =>
 function shuffle(acts: readonly Operation[]): Operation[] {
   const ofOrders = Map.groupBy(acts.filter(belongsToOrder), ({ order }) => order)
   return acts
-    .toSorted(() => random(3) - 1)
+    .toSorted(() => randomBelow(3) - 1)
     .map((act) => (belongsToOrder(act) && ofOrders.get(act.order)?.shift()) || act)
 }

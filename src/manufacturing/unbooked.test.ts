@@ -1,9 +1,9 @@
 /** If manufacturing is kept out of the ledger, only purchases and sales change the value of its inventory. */
 import assert from 'node:assert/strict'
 import { it } from 'node:test'
-import { beforeItsYear } from '../../tests/fiscal.ts'
+import { withYearUntilNext } from '../../tests/fiscal.ts'
 import { COMPANY, ctxOf } from '../../tests/harness.ts'
-import { BAG, BREAD, bill, FLOUR, order, SALT, SHOP, STORE } from '../../tests/workshop.ts'
+import { addBill, addOrder, BAG, BREAD, FLOUR, SALT, SHOP, STORE } from '../../tests/workshop.ts'
 import { settings } from '../company/settings.ts'
 import { db } from '../db/connections.ts'
 import { insertRow } from '../db/rows.ts'
@@ -21,7 +21,7 @@ import { receiveFinishedGoods } from './orders/receipt.ts'
 const ctx = ctxOf()
 generateFiscalYearPeriods(ctx, 'fy_2026')
 settings.write(COMPANY, 'manufacturing_gl_posting_enabled', 'false', 'manufacturing')
-const bomId = bill()
+const bomId = addBill()
 
 function trade(side: TradeSide, date: string, prices: Record<string, number>, warehouse_id: string): void {
   const items = Object.entries(prices).map(([product_id, price]) => ({
@@ -35,7 +35,7 @@ function trade(side: TradeSide, date: string, prices: Record<string, number>, wa
 
 function bake(date: string): void {
   trade(SIDES.purchases, date, { [FLOUR]: 2, [BAG]: 0.5, [SALT]: 1 }, STORE)
-  const { id } = releaseProductionOrder(ctx, order(bomId, 100, { startDate: date }).id)
+  const { id } = releaseProductionOrder(ctx, addOrder(bomId, 100, { startDate: date }).id)
   issueMaterialsToProduction(ctx, id, {})
   receiveFinishedGoods(ctx, id, { quantity: 100 })
   createManualMove(ctx, { productId: FLOUR, warehouseId: STORE, quantity: 10, type: 'IN', date })
@@ -69,7 +69,7 @@ it('goods issued to an order before their own production cause no gain', () => {
   const orderOf = (made: string, rawMaterialId: string) => {
     const bill = { name: made, finishedProductId: made, yieldQuantity: 1, outputUnit: 'piece' }
     const { id } = createBom(ctx, { ...bill, items: [{ rawMaterialId, quantity: 1 }] })
-    return releaseProductionOrder(ctx, order(id, 10, { destinationWarehouseId: STORE }).id).id
+    return releaseProductionOrder(ctx, addOrder(id, 10, { destinationWarehouseId: STORE }).id).id
   }
   const rolls = orderOf(roll, FLOUR)
   const cakes = orderOf(cake, roll)
@@ -81,7 +81,7 @@ it('goods issued to an order before their own production cause no gain', () => {
 })
 
 it('a fiscal year created after its documents causes no gain or loss', () => {
-  beforeItsYear(2026, () => bake('2027-01-05'))
+  withYearUntilNext(2026, () => bake('2027-01-05'))
   createFiscalYear(ctx, { name: '2027', start_date: '2027-01-01', end_date: '2027-12-31' })
   assert.deepEqual(costChangeEntries(), [])
 })

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { getSystemTimezone, setSystemTimezone } from '../../core/timezones.ts'
-import { notOnWindows, pretendWindows } from '../../tests/platform.ts'
+import { notOnWindows, simulateWindows } from '../../tests/platform.ts'
 import { resolveHostTimezone } from './hostTimezone.ts'
 
 test('asks a Windows host that reports UTC for its real time zone', notOnWindows, (test) => {
@@ -10,7 +10,7 @@ test('asks a Windows host that reports UTC for its real time zone', notOnWindows
     resolveHostTimezone()
     return getSystemTimezone()
   }
-  const command = pretendWindows(test)
+  const command = simulateWindows(test)
   for (const [reported, script, zone] of [
     ['UTC', 'echo "Egypt Standard Time"', 'Africa/Cairo'],
     ['UTC', 'echo "Martian Standard Time"', 'UTC'],

@@ -1,4 +1,4 @@
-import { compare, report } from '../../tests/bench.ts'
+import { compare, reportTime } from '../../tests/bench.ts'
 import { fillYear, readAccountDays } from '../../tests/busyYear.ts'
 import { COMPANY } from '../../tests/company.ts'
 import { getBalanceSheet } from './balanceSheet.ts'
@@ -17,4 +17,4 @@ for (let round = 0; round < 10; round++) {
   await getTrialBalanceReport(COMPANY)
   times.push(performance.now() - start)
 }
-report('The trial balance with its audit of each entry', times, 500)
+reportTime('The trial balance with its audit of each entry', times, 500)

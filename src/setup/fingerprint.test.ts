@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { hostname } from 'node:os'
 import { it } from 'node:test'
-import { notOnWindows, pretendWindows } from '../../tests/platform.ts'
+import { notOnWindows, simulateWindows } from '../../tests/platform.ts'
 import { sha256 } from '../access/passwords.ts'
 import { HardwareFingerprintService, hardwareFingerprintService } from './fingerprint.ts'
 
@@ -20,7 +20,7 @@ it('is computed once, with defaults for values that only Windows has', notOnWind
 })
 
 it('reads the output of Windows commands, in upper and lower case', notOnWindows, (test) => {
-  const command = pretendWindows(test)
+  const command = simulateWindows(test)
   command('reg', 'printf "\\r\\n    MachineGuid    REG_SZ    5C0FFEE0-12AB-4CDE-9F00-ABCDEF012345\\r\\n"')
   command('cmd', 'echo " Volume Serial Number is 1a2b-3c4d"')
   const service = new HardwareFingerprintService()

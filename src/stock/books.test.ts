@@ -5,7 +5,7 @@ import { round } from '../../core/numbers.ts'
 import { assertBooksAgree, assertStockAgrees } from '../../tests/books.ts'
 import { addYear } from '../../tests/fiscal.ts'
 import { COMPANY, ctxOf } from '../../tests/harness.ts'
-import { pick, random } from '../../tests/random.ts'
+import { pick, randomBelow } from '../../tests/random.ts'
 import { settings } from '../company/settings.ts'
 import { db } from '../db/connections.ts'
 import { insertRow } from '../db/rows.ts'
@@ -38,10 +38,10 @@ const accounts = new Map(
 )
 const warehouses = [...accounts.keys()]
 
-const inAnyOrder = () => (random(2) ? warehouses : warehouses.toReversed()) as [string, string]
+const inAnyOrder = () => (randomBelow(2) ? warehouses : warehouses.toReversed()) as [string, string]
 
-const anyDay = (): string => `2026-0${1 + random(9)}-${10 + random(19)}`
-const anyQuantity = (): number => (1 + random(4000)) / 8
+const anyDay = (): string => `2026-0${1 + randomBelow(9)}-${10 + randomBelow(19)}`
+const anyQuantity = (): number => (1 + randomBelow(4000)) / 8
 
 /** Moves a random product on a random day, which may lie before an existing count. */
 const move = (type: string) => () =>
@@ -113,7 +113,7 @@ function writeDocument(documentDate: string): void {
 }
 
 function reverseAny(): void {
-  const [document] = posted.splice(random(posted.length), 1)
+  const [document] = posted.splice(randomBelow(posted.length), 1)
   if (!document) return
   reverseDocument(ctx, document.id, '')
   addValues(document.values.map(([id, value]) => [id, -value]))

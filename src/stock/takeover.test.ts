@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { it } from 'node:test'
 import { assertStockAgrees } from '../../tests/books.ts'
-import { addYear, beforeItsYear } from '../../tests/fiscal.ts'
+import { addYear, withYearUntilNext } from '../../tests/fiscal.ts'
 import { COMPANY, ctxOf } from '../../tests/harness.ts'
 import { db } from '../db/connections.ts'
 import { insertRow } from '../db/rows.ts'
@@ -45,7 +45,7 @@ const outcome = () =>
 
 it('separates the costs of two fiscal years that earlier versions had mixed', () => {
   trade(SIDES.purchases, 10, 50, '2026-12-20')
-  beforeItsYear(2026, () => trade(SIDES.purchases, 10, 150, '2027-01-05'))
+  withYearUntilNext(2026, () => trade(SIDES.purchases, 10, 150, '2027-01-05'))
   trade(SIDES.sales, 5, 200, '2026-12-28')
   // Earlier versions used the average of both years, and left the products at that cost.
   for (const table of ['products WHERE id', 'product_costs WHERE product_id'])

@@ -2,11 +2,11 @@
 import assert from 'node:assert/strict'
 import { it } from 'node:test'
 import { sum } from '../../core/aggregates.ts'
-import { beginEachAnew } from '../../tests/anew.ts'
+import { restoreDatabaseBeforeEach } from '../../tests/anew.ts'
 import { assertBooksAgree } from '../../tests/books.ts'
 import { TODAY } from '../../tests/company.ts'
 import { COMPANY, ctxOf } from '../../tests/harness.ts'
-import { pick, random } from '../../tests/random.ts'
+import { pick, randomBelow } from '../../tests/random.ts'
 import { bookDecimals, getCompanyLocalizationConfig } from '../company/localization.ts'
 import { settings } from '../company/settings.ts'
 import { fiscalFigures } from '../dashboard/figures.ts'
@@ -59,24 +59,24 @@ for (const { parties } of Object.values(SIDES))
       name: `${parties} ${id}`,
     })
 
-beginEachAnew()
+restoreDatabaseBeforeEach()
 
 function randomInvoice({ parties, partyId, rate }: TradeSide): Record<string, unknown> {
-  const items = Array.from({ length: 1 + random(4) }, () => ({
+  const items = Array.from({ length: 1 + randomBelow(4) }, () => ({
     product_id: pick(['prd_1', 'prd_2', 'prd_3', '']),
-    quantity: 1 + random(parties === 'suppliers' ? 40 : 8),
-    is_pack: random(4) === 0,
-    [rate]: random(100_000) / 1000,
+    quantity: 1 + randomBelow(parties === 'suppliers' ? 40 : 8),
+    is_pack: randomBelow(4) === 0,
+    [rate]: randomBelow(100_000) / 1000,
     discount_rate: pick([0, 0, 5, 12.5]),
     tax_rate: pick([14, 14, 5, 0]),
   }))
   return {
     [partyId]: pick([`${parties}_1`, `${parties}_2`, '']),
-    invoice_date: `2026-0${1 + random(3)}-1${random(5)}`,
+    invoice_date: `2026-0${1 + randomBelow(3)}-1${randomBelow(5)}`,
     warehouse_id: pick(['wh_1', 'wh_1', 'wh_2', '']),
     items,
     discount_amount: pick([0, 0, 3.33]),
-    tax_inclusive: random(3) === 0,
+    tax_inclusive: randomBelow(3) === 0,
     freight_amount: pick([0, 7.77]),
   }
 }
@@ -86,13 +86,13 @@ function randomReturn(side: TradeSide, invoiceId: string): Record<string, unknow
   const { lines } = getInvoiceReturnableItems(COMPANY, side, invoiceId)
   return {
     original_invoice_id: invoiceId,
-    return_date: `2026-03-1${random(5)}`,
+    return_date: `2026-03-1${randomBelow(5)}`,
     warehouse_id: pick(['wh_1', 'wh_2', '']),
     refund_method: pick(['CASH', 'ON_ACCOUNT']),
     refund_amount: pick([0, 5]),
     lines: lines.map(({ id, remaining_base_quantity: left }) => ({
       original_line_id: id,
-      loose_quantity: pick([left, random(Math.floor(left) + 1), 0]),
+      loose_quantity: pick([left, randomBelow(Math.floor(left) + 1), 0]),
     })),
   }
 }
@@ -109,8 +109,8 @@ function randomPayment({ voucher, parties, invoices }: TradeSide): Record<string
   const open = documents(invoices.table, 'POSTED')
   return {
     type: voucher,
-    amount: random(200_000) / 1000,
-    date: `2026-03-1${random(5)}`,
+    amount: randomBelow(200_000) / 1000,
+    date: `2026-03-1${randomBelow(5)}`,
     ...pick([
       open.length > 0 ? { invoice_id: pick(open) } : { party_name: 'طرف' },
       { party_id: `${parties}_1` },
@@ -158,7 +158,7 @@ const ACTIONS: readonly Act[] = [
     'a return',
     (side) =>
       onRandom(side.invoices.table, ['POSTED', 'PAID'], (id) =>
-        createReturn(ctx, side, { ...randomReturn(side, id), post_now: random(3) > 0 }),
+        createReturn(ctx, side, { ...randomReturn(side, id), post_now: randomBelow(3) > 0 }),
       ),
   ],
   [
@@ -171,7 +171,7 @@ const ACTIONS: readonly Act[] = [
   ],
   ['a voucher', (side) => createPayment(ctx, randomPayment(side))],
   ['the void of a voucher', () => onRandom('erp_payments', ['POSTED'], (id) => voidPayment(ctx, id, ''))],
-  ['an expense', () => createExpense(ctx, { amount: (1 + random(90_000)) / 100, date: TODAY })],
+  ['an expense', () => createExpense(ctx, { amount: (1 + randomBelow(90_000)) / 100, date: TODAY })],
   ['an expense taken back, or that taken back again', () => takeBack(pick(expenseList(COMPANY).all())?.id)],
 ]
 
@@ -373,7 +373,7 @@ it('keeps parties, ledger and stock equal while goods are counted', () => {
     createStockMove(ctx, {
       type: 'ADJUSTMENT',
       productId: pick(['prd_1', 'prd_2', 'prd_3']),
-      quantity: 1 + random(60),
+      quantity: 1 + randomBelow(60),
       warehouseId: pick(['wh_1', 'wh_2']),
     })
   trade([...ACTIONS, ['a count', count]])

@@ -2,7 +2,7 @@
 import assert from 'node:assert/strict'
 import { beforeEach, it } from 'node:test'
 import { round } from '../../core/numbers.ts'
-import { addYear, beforeItsYear } from '../../tests/fiscal.ts'
+import { addYear, withYearUntilNext } from '../../tests/fiscal.ts'
 import { COMPANY, ctxOf } from '../../tests/harness.ts'
 import { db } from '../db/connections.ts'
 import { insertRow, updateRow } from '../db/rows.ts'
@@ -347,7 +347,7 @@ it('each fiscal year keeps its own costs, even if the company returns to the pre
   insertRow('products', { id: other, company_id: COMPANY, name: other, unit: 'piece' })
   const items = (unit_cost: number) => [{ product_id: other, quantity: 5, unit_cost, tax_rate: 0 }]
   trade(purchases, 0, 0, { ...december, items: items(10) })
-  beforeItsYear(2026, () => {
+  withYearUntilNext(2026, () => {
     trade(purchases, 0, 0, { invoice_date: '2027-01-05', items: items(20) })
     const place = { sourceWarehouseId: store, documentDate: '2027-01-06' }
     const issue = createDocument(ctx, {
@@ -359,7 +359,7 @@ it('each fiscal year keeps its own costs, even if the company returns to the pre
   })
   const before = worthIn(old)[1] as number
   trade(purchases, 8, 10)
-  beforeItsYear(2026, () => trade(purchases, 8, 20, { invoice_date: '2027-01-05' }))
+  withYearUntilNext(2026, () => trade(purchases, 8, 20, { invoice_date: '2027-01-05' }))
   assert.deepEqual(outcome(), [15, 315, 0, 75], 'before the new year is created')
   createFiscalYear(ctx, { name: '2027', start_date: '2027-01-01', end_date: '2027-12-31', is_active: true })
   assert.deepEqual(worthIn('2027'), [160, 160])

@@ -5,7 +5,7 @@ import { sum } from '../../core/aggregates.ts'
 import { round } from '../../core/numbers.ts'
 import { assertBooksAgree, assertStockAgrees } from '../../tests/books.ts'
 import { COMPANY, ctxOf } from '../../tests/harness.ts'
-import { pick, random } from '../../tests/random.ts'
+import { pick, randomBelow } from '../../tests/random.ts'
 import { settings } from '../company/settings.ts'
 import { db } from '../db/connections.ts'
 import { insertRow } from '../db/rows.ts'
@@ -50,10 +50,10 @@ const warehouses = ['المخزن', 'المعرض'].map((name) => createWarehous
 
 /** The year of new documents. Documents of the first year may be undone during the second. */
 let year = 2025
-const anyDay = (): string => `${year}-0${1 + random(3)}-1${random(9)}`
+const anyDay = (): string => `${year}-0${1 + randomBelow(3)}-1${randomBelow(9)}`
 const line = () => ({
   product_id: pick(PRODUCTS),
-  quantity: 1 + random(9),
+  quantity: 1 + randomBelow(9),
   unit_price: COST,
   unit_cost: COST,
   tax_rate: 0,
@@ -71,7 +71,7 @@ function writeDocument(
   productId = pick(PRODUCTS),
   documentDate = anyDay(),
 ): void {
-  const [sourceWarehouseId, destinationWarehouseId] = random(2) ? warehouses : warehouses.toReversed()
+  const [sourceWarehouseId, destinationWarehouseId] = randomBelow(2) ? warehouses : warehouses.toReversed()
   const items = [{ productId, quantity, unitCost: COST }]
   const { id } = createDocument(ctx, {
     docType,
@@ -93,7 +93,7 @@ function countOnBusyDay(): void {
     productId,
     `${year}%`,
   )
-  if (days.length > 0) writeDocument('COUNT', 20 + random(60), productId, pick(days).day)
+  if (days.length > 0) writeDocument('COUNT', 20 + randomBelow(60), productId, pick(days).day)
 }
 
 function onRandom(
@@ -125,12 +125,12 @@ const ACTIONS: readonly [name: string, act: () => unknown][] = [
   ],
   ['a return', () => onRandom('sales_invoices', (id) => sendBack(sales, id))],
   ['the end of a return', () => onRandom('sales_returns', (id) => cancelReturn(ctx, sales, id, ''))],
-  ['a count', () => writeDocument('COUNT', 20 + random(60))],
+  ['a count', () => writeDocument('COUNT', 20 + randomBelow(60))],
   ['a count between moves', countOnBusyDay],
-  ['a correction', () => writeDocument('ADJUSTMENT', 1 + random(9))],
-  ['a receipt', () => writeDocument('RECEIPT', 1 + random(9))],
-  ['an issue', () => writeDocument('ISSUE', 1 + random(9))],
-  ['a transfer by document', () => writeDocument('TRANSFER', 1 + random(9))],
+  ['a correction', () => writeDocument('ADJUSTMENT', 1 + randomBelow(9))],
+  ['a receipt', () => writeDocument('RECEIPT', 1 + randomBelow(9))],
+  ['an issue', () => writeDocument('ISSUE', 1 + randomBelow(9))],
+  ['a transfer by document', () => writeDocument('TRANSFER', 1 + randomBelow(9))],
   [
     'a transfer',
     () => {

@@ -1,5 +1,5 @@
 /** Checks that everyday work stays fast in a company with many moves of only 40 products. */
-import { report } from '../../tests/bench.ts'
+import { reportTime } from '../../tests/bench.ts'
 import { COMPANY } from '../../tests/company.ts'
 import { ctxOf } from '../../tests/users.ts'
 import { db } from '../db/connections.ts'
@@ -80,4 +80,4 @@ db.transaction(() => {
 })
 // The limit is twice the time in the small database, plus 0.2 ms.
 for (const [index, [name, act]] of Object.entries(DAILY).entries())
-  report(`${name} after 250,000 moves`, await timesOf(act), 2 * (before[index] as number) + 0.2)
+  reportTime(`${name} after 250,000 moves`, await timesOf(act), 2 * (before[index] as number) + 0.2)

@@ -3,7 +3,7 @@ import assert from 'node:assert/strict'
 import { it } from 'node:test'
 import { assertBooksAgree, assertStockAgrees } from '../../tests/books.ts'
 import { COMPANY, ctxOf } from '../../tests/harness.ts'
-import { pick, random } from '../../tests/random.ts'
+import { pick, randomBelow } from '../../tests/random.ts'
 import { seedDefaultAccounts } from '../ledger/chart/template.ts'
 import { createFiscalYear } from '../ledger/fiscal/years.ts'
 import { createDocument } from '../stock/documents/drafts.ts'
@@ -103,7 +103,7 @@ it('exactly as many boards can be sold as there are, after any sales, returns, v
       boards += change
     }
     for (let step = 0; step < 100; step++) {
-      const count = 1 + random(4)
+      const count = 1 + randomBelow(4)
       const last = sold.pop()
       const before = last?.lines[0]?.quantity ?? 0
       const items = [

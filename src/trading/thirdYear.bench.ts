@@ -1,10 +1,17 @@
 /** Checks that everyday work does not get slower in a company with three years of data. */
 import { sum } from '../../core/aggregates.ts'
-import { report } from '../../tests/bench.ts'
+import { reportTime } from '../../tests/bench.ts'
 import { startServer } from '../../tests/harness.ts'
-import { addPast, beginCompany, bill, goods, shops, startedOrder } from '../../tests/thirdYear.ts'
+import {
+  addBill,
+  addPastYears,
+  addReleasedOrder,
+  createFirstYear,
+  productLines,
+  warehouses,
+} from '../../tests/thirdYear.ts'
 import { ctxOf } from '../../tests/users.ts'
-import { reportWaits } from '../../tests/waits.ts'
+import { reportResponseTimes } from '../../tests/waits.ts'
 import { analyzeTables, checkpointWal } from '../db/connections.ts'
 import { getAccountByCode } from '../ledger/chart/accounts.ts'
 import { createJournalEntry } from '../ledger/journal/entries.ts'
@@ -27,20 +34,21 @@ const ROUNDS = 12
 let done = 0
 const sale = () => ({
   customer_id: 'customers_77',
-  warehouse_id: shops[0],
+  warehouse_id: warehouses[0],
   invoice_date: today,
   auto_post: true,
-  items: goods(3, done++, { quantity: 1, unit_price: 30 }),
+  items: productLines(3, done++, { quantity: 1, unit_price: 30 }),
 })
 const sell = () => createInvoice(ctx, SIDES.sales, sale())
 
 function draft(docType: string, lines: number, documentDate = today, quantity = 2): string {
-  const items = goods(lines, done++, {}).map(({ product_id: productId }) => ({
+  const items = productLines(lines, done++, {}).map(({ product_id: productId }) => ({
     productId,
     quantity,
     unitCost: 10,
   }))
-  const [source, destination] = docType === 'RECEIPT' ? [undefined, shops[0]] : [shops[0], shops[1]]
+  const [source, destination] =
+    docType === 'RECEIPT' ? [undefined, warehouses[0]] : [warehouses[0], warehouses[1]]
   const places = {
     sourceWarehouseId: source,
     destinationWarehouseId: docType === 'COUNT' ? undefined : destination,
@@ -70,8 +78,8 @@ function timeOf(work: () => unknown): number {
   return (user + system) / 1000
 }
 
-beginCompany()
-const bomId = bill('prd_2')
+createFirstYear()
+const bomId = addBill('prd_2')
 const nothing = () => {}
 const account = (code: string) => getAccountByCode(ctx.companyId, code)?.id ?? ''
 
@@ -79,8 +87,8 @@ const ACTS: Readonly<Record<string, () => number>> = {
   'A sale': act(nothing, sell),
   'A corrected sale': act(sell, ({ id }) => updateInvoice(ctx, SIDES.sales, id, sale())),
   'A purchase': act(nothing, () => {
-    const items = goods(3, done++, { quantity: 10, unit_cost: 30 })
-    const purchase = { supplier_id: 'suppliers_77', warehouse_id: shops[0], invoice_date: today }
+    const items = productLines(3, done++, { quantity: 10, unit_cost: 30 })
+    const purchase = { supplier_id: 'suppliers_77', warehouse_id: warehouses[0], invoice_date: today }
     createInvoice(ctx, SIDES.purchases, { ...purchase, auto_post: true, items })
   }),
   'A voucher of the busiest customer': act(nothing, () =>
@@ -106,7 +114,7 @@ const ACTS: Readonly<Record<string, () => number>> = {
     (id) => postDocument(ctx, id),
   ),
   'Materials for an order': act(
-    () => startedOrder(bomId, today),
+    () => addReleasedOrder(bomId, today),
     (id) => issueMaterialsToProduction(ctx, id, { date: today }),
   ),
   'A count of 40 lines': act(
@@ -130,14 +138,14 @@ const meansOf = (one: () => number): number[] => Array.from({ length: 3 }, () =>
 // Warm up the JIT compiler.
 for (const one of Object.values(ACTS)) mean(one)
 const inNewCompany = Object.values(ACTS).map((one) => Math.min(...meansOf(one)))
-addPast()
+addPastYears()
 // Merge the log and update the query planner's statistics, as would have happened over the years.
 checkpointWal()
 analyzeTables({ isAtRest: true })
 for (const [i, [name, one]] of Object.entries(ACTS).entries()) {
   const before = inNewCompany[i] as number
-  report(`${name} in the third year`, meansOf(one), Math.max(1.2 * before, before + 3))
+  reportTime(`${name} in the third year`, meansOf(one), Math.max(1.2 * before, before + 3))
 }
 const server = await startServer()
-await reportWaits(server)
+await reportResponseTimes(server)
 await server.stop()

@@ -10,7 +10,7 @@ import { assertBooksAgree, assertStockAgrees } from '../../tests/books.ts'
 import { TODAY } from '../../tests/company.ts'
 import { addYear } from '../../tests/fiscal.ts'
 import { COMPANY, ctxOf } from '../../tests/harness.ts'
-import { pick, random } from '../../tests/random.ts'
+import { pick, randomBelow } from '../../tests/random.ts'
 import { settings } from '../company/settings.ts'
 import { db } from '../db/connections.ts'
 import { insertRow, updateRow } from '../db/rows.ts'
@@ -180,9 +180,9 @@ const KINDS = ['buy', 'buy', 'sell', 'sell', 'sell', 'receipt', 'issue', 'count'
 
 const anyAct = (kind: Kind = pick(KINDS)): Document => ({
   kind,
-  day: 1 + random(14),
-  quantity: kind === 'count' ? 20 + random(60) : 1 + random(kind === 'buy' ? 40 : 9),
-  price: 5 + random(20),
+  day: 1 + randomBelow(14),
+  quantity: kind === 'count' ? 20 + randomBelow(60) : 1 + randomBelow(kind === 'buy' ? 40 : 9),
+  price: 5 + randomBelow(20),
 })
 
 const isCount = ({ kind }: Document): boolean => kind.startsWith('count')
@@ -195,7 +195,7 @@ function endOf(act: Written, acts: readonly Written[]): Written['end'] {
 
 /** Corrects, returns or undoes an earlier document. After a count, documents are only undone completely. */
 function change(productId: string, act: Written, acts: readonly Written[]): void {
-  const how = acts.some(isCount) ? 0 : random(3)
+  const how = acts.some(isCount) ? 0 : randomBelow(3)
   if (how === 1 && act.kind === 'sell') {
     Object.assign(act, anyAct('sell'))
     updateInvoice(ctx, sales, act.id, trade(sales, productId, act))
@@ -218,7 +218,7 @@ it('late, corrected, returned and reversed documents lead to the same result as 
       write(productId, { kind: 'buy', day: 1, quantity: 100, price: 10 })
       for (let step = 1; step < STEPS; step++) {
         const standing = acts.slice(1).filter(({ end, isReturned }) => !end && !isReturned)
-        const act = standing.length > 0 && random(4) === 0 ? pick(standing) : undefined
+        const act = standing.length > 0 && randomBelow(4) === 0 ? pick(standing) : undefined
         if (act) change(productId, act, acts)
         else write(productId, anyAct())
         steps.push({ ...(act ?? acts.at(-1)) })
@@ -243,7 +243,7 @@ function actsWithRightCounts(kinds: readonly Kind[]): Written[] {
 it('manual counts explained by late documents lead to the same result as writing all in order', async () => {
   for (let history = 1; history <= HISTORIES; history++) {
     const acts = actsWithRightCounts(['buy', 'sell', 'sell', 'receipt', 'issue', 'count by hand'])
-    const mixed = [FIRST, ...acts.toSorted(() => random(3) - 1)]
+    const mixed = [FIRST, ...acts.toSorted(() => randomBelow(3) - 1)]
     const shop = (productId: string) => {
       for (const act of mixed) WRITE[act.kind](productId, act)
     }
@@ -319,13 +319,13 @@ it('a cost entered by a user stays when earlier purchases are undone', async () 
 
 it('the reported profit of a product equals the ledger, even if a user changes its cost in between', async () => {
   for (let history = 1; history <= HISTORIES; history++) {
-    const mixed = actsWithRightCounts(['buy', 'sell', 'sell', 'count']).toSorted(() => random(3) - 1)
-    const changedAfter = random(STEPS)
+    const mixed = actsWithRightCounts(['buy', 'sell', 'sell', 'count']).toSorted(() => randomBelow(3) - 1)
+    const changedAfter = randomBelow(STEPS)
     const { earned = 0, profit } = await outcomeOf((productId) => {
       WRITE.buy(productId, FIRST)
       for (const [step, act] of mixed.entries()) {
         WRITE[act.kind](productId, act)
-        if (step === changedAfter) updateProduct(ctx, productId, { cost_price: 5 + random(20) })
+        if (step === changedAfter) updateProduct(ctx, productId, { cost_price: 5 + randomBelow(20) })
       }
     })
     assert.ok(Math.abs(earned - profit) < 0.1, JSON.stringify({ earned, profit, changedAfter, mixed }))

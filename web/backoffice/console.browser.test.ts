@@ -4,7 +4,7 @@ import type { Page } from 'playwright-core'
 import { verifyPassword } from '../../src/access/passwords.ts'
 import { centralDb } from '../../src/db/connections.ts'
 import { CLERK, openPage, PASSWORD, startServer } from '../../tests/harness.ts'
-import { becomes } from '../../tests/until.ts'
+import { waitForValue } from '../../tests/until.ts'
 
 const { url } = await startServer()
 
@@ -75,26 +75,29 @@ test('the primary administrator creates a company and an administrator for it, r
   const submit = page.getByRole('button', { name: 'حذف الشركة نهائياً' })
   await page.locator('#confirm_explicit_checkbox').check()
   await fill(page, { confirm_company_name_input: SPECIAL_NAME.toLowerCase() })
-  await becomes(() => submit.isDisabled(), true)
+  await waitForValue(() => submit.isDisabled(), true)
   await fill(page, { confirm_company_name_input: ` ${SPECIAL_NAME} ` })
   await submit.click()
   await page.getByText('تم تنفيذ الحذف بنجاح تام:').waitFor()
   await press(page, 'إغلاق وتحديث قائمة الشركات')
   await row(page, SPECIAL_NAME).waitFor({ state: 'detached' })
-  await becomes(() => row(page, NILE).count(), 1)
+  await waitForValue(() => row(page, NILE).count(), 1)
 })
 
 test('an administrator of one company sees no other company', async () => {
   await makeAdministrator(await openConsole('superadmin'), 'nada', NILE)
   const page = await openConsole('nada')
   const links = page.locator('#sidebar-nav a:visible')
-  await becomes(() => links.allInnerTexts(), ['نظرة عامة', 'الشركات والعملاء', 'مستخدمو المنصة والصلاحيات'])
+  await waitForValue(
+    () => links.allInnerTexts(),
+    ['نظرة عامة', 'الشركات والعملاء', 'مستخدمو المنصة والصلاحيات'],
+  )
   const figures = page.locator('.figure-value')
-  await becomes(async () => (await figures.allInnerTexts()).slice(0, 2), ['1', '2'])
+  await waitForValue(async () => (await figures.allInnerTexts()).slice(0, 2), ['1', '2'])
 
   await open(page, 'الشركات والعملاء')
   await row(page, NILE).waitFor()
-  await becomes(() => row(page, DELTA).count(), 0)
+  await waitForValue(() => row(page, DELTA).count(), 0)
   // The button is there for all administrators, but the server refuses.
   await row(page, NILE).getByRole('button', { name: 'حذف الشركة وجميع بياناتها' }).click()
   await page.getByText('صلاحيات غير كافية: ليس لديك صلاحية حذف الشركات في لوحة المشرف العام.').waitFor()

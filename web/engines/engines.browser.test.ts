@@ -8,7 +8,7 @@ import { setTimeout as delay } from 'node:timers/promises'
 import { buildSync } from 'esbuild'
 import type { Page } from 'playwright-core'
 import { openPage } from '../../tests/harness.ts'
-import { becomes } from '../../tests/until.ts'
+import { waitForValue } from '../../tests/until.ts'
 
 /** Globals inside the page. */
 declare const engines: typeof import('./index.ts')
@@ -73,7 +73,7 @@ it('switches the page to Arabic, whatever language is requested', async () => {
     addEventListener('languageChanged', (event) => seen.push((event as CustomEvent).detail))
     await engines.i18n.setLanguage('en')
   })
-  await becomes(
+  await waitForValue(
     () =>
       page.evaluate(() => ({
         seen,
@@ -124,34 +124,34 @@ describe('a list with its toolbar', () => {
     await drawList()
     const search = page.getByPlaceholder('ابحث بالاسم أو الكود...')
     const clear = page.getByRole('button', { name: 'مسح نص البحث' })
-    await becomes(() => clear.isVisible(), false)
+    await waitForValue(() => clear.isVisible(), false)
     await search.pressSequentially('احم')
-    await becomes(async () => [await names(), await clear.isVisible()], ['أحمد', true])
+    await waitForValue(async () => [await names(), await clear.isVisible()], ['أحمد', true])
     await page.locator('#search-mode-people').selectOption('الكود')
-    await becomes(names, '')
+    await waitForValue(names, '')
 
     await page.reload()
     await drawList()
-    await becomes(async () => [await search.inputValue(), await names()], ['احم', ''])
+    await waitForValue(async () => [await search.inputValue(), await names()], ['احم', ''])
     await search.press('Escape')
-    await becomes(async () => [await search.inputValue(), await names()], ['', 'أحمد بسمة زينب'])
+    await waitForValue(async () => [await search.inputValue(), await names()], ['', 'أحمد بسمة زينب'])
     await search.pressSequentially('C-2')
     await clear.click()
-    await becomes(() => search.evaluate((field) => field === document.activeElement), true)
+    await waitForValue(() => search.evaluate((field) => field === document.activeElement), true)
   })
 
   it('remembers the chosen sort order after a reload', async () => {
     await drawList()
     await page.getByRole('button', { name: 'تصاعدي ↑' }).click()
-    await becomes(names, 'زينب بسمة أحمد')
+    await waitForValue(names, 'زينب بسمة أحمد')
     await page.getByLabel('ترتيب حسب').selectOption('الكود')
-    await becomes(names, 'بسمة أحمد زينب')
+    await waitForValue(names, 'بسمة أحمد زينب')
 
     await page.reload()
     await drawList()
-    await becomes(names, 'بسمة أحمد زينب')
+    await waitForValue(names, 'بسمة أحمد زينب')
     await page.getByTitle('الترتيب الحالي: تنازلي (انقر للتبديل إلى تصاعدي)').click()
-    await becomes(names, 'زينب أحمد بسمة')
+    await waitForValue(names, 'زينب أحمد بسمة')
   })
 })
 
@@ -177,7 +177,7 @@ describe('printing in a browser', () => {
     assert.deepEqual(answer, { success: true })
     const popup = await opened
     await popup.waitForFunction(() => document.title === 'سند <1> printed')
-    await becomes(() => popup.evaluate(() => document.dir), 'rtl')
+    await waitForValue(() => popup.evaluate(() => document.dir), 'rtl')
     await popup.close()
   })
 
@@ -188,7 +188,10 @@ describe('printing in a browser', () => {
     await page.evaluate((rows) => engines.printRawHtml(rows, { title: 'كشف' }), LOGO + rows)
     const popup = await opened
     await popup.waitForFunction(() => document.title === 'كشف printed')
-    await becomes(() => popup.evaluate(() => [opener, document.querySelectorAll('tr').length]), [null, 2001])
+    await waitForValue(
+      () => popup.evaluate(() => [opener, document.querySelectorAll('tr').length]),
+      [null, 2001],
+    )
     await popup.close()
   })
 
@@ -198,8 +201,8 @@ describe('printing in a browser', () => {
       window.open = () => null
       return engines.printRawHtml(logo)
     }, LOGO)
-    await becomes(async () => (await told()).seen, ['مستند للطباعة printed', 1])
-    await becomes(() => page.locator('iframe').count(), 0)
+    await waitForValue(async () => (await told()).seen, ['مستند للطباعة printed', 1])
+    await waitForValue(() => page.locator('iframe').count(), 0)
     assert.equal((await page.evaluate(() => engines.printRawHtml(''))).success, false)
   })
 })
@@ -223,7 +226,7 @@ describe('exporting', () => {
     assert.equal(download.suggestedFilename(), 'مبيعات_ 2026_09.xlsx')
     assert.equal((await readFile(await download.path())).subarray(0, 2).toString(), 'PK')
     assert.match(requested.join(), /tableWorkbook/)
-    await becomes(async () => (await told()).toasts, ['تم تصدير ملف الإكسل بنجاح: مبيعات_ 2026_09.xlsx'])
+    await waitForValue(async () => (await told()).toasts, ['تم تصدير ملف الإكسل بنجاح: مبيعات_ 2026_09.xlsx'])
   })
 })
 

@@ -1,7 +1,7 @@
 /**
  * Measures sorting and searching 5,000 rows, which happens at each letter typed into a list's search field.
  */
-import { report } from '../../tests/bench.ts'
+import { reportTime } from '../../tests/bench.ts'
 import { sortList } from './order.ts'
 import { filterList } from './search.ts'
 
@@ -18,12 +18,12 @@ function timesOf(work: () => unknown): number[] {
   })
 }
 
-report(
+reportTime(
   'sorting 5,000 rows by name',
   timesOf(() => sortList(rows, 'name', 'asc')),
   50,
 )
-report(
+reportTime(
   'searching 5,000 rows',
   timesOf(() => filterList(rows, { text: 'الهدى', mode: 'all' })),
   16,

@@ -3,7 +3,7 @@ import { before, beforeEach, describe, it } from 'node:test'
 import { buildSync } from 'esbuild'
 import type { Page, Route } from 'playwright-core'
 import { ADMIN, openPage, startServer } from '../../tests/harness.ts'
-import { becomes } from '../../tests/until.ts'
+import { waitForValue } from '../../tests/until.ts'
 
 /** Globals inside the page. */
 declare const frame: typeof import('./index.ts')
@@ -79,16 +79,19 @@ const open = (tab: string) => page.evaluate((tab) => frame.openTab(workspace, ta
 
 describe('a list', () => {
   it('is searched and sorted without redrawing its toolbar', async () => {
-    await becomes(count, 'إجمالي: 3')
+    await waitForValue(count, 'إجمالي: 3')
     await search().pressSequentially('كهر')
-    await becomes(async () => [await numbers(), await count()], [['JE-00002'], 'نتائج البحث: 1 من أصل 3'])
+    await waitForValue(
+      async () => [await numbers(), await count()],
+      [['JE-00002'], 'نتائج البحث: 1 من أصل 3'],
+    )
     await page.keyboard.press('ArrowRight')
     await page.keyboard.type('ه')
-    await becomes(() => search().inputValue(), 'كههر')
-    await becomes(() => rows().textContent(), /لا توجد قيود تطابق بحثك عن "كههر"\./)
+    await waitForValue(() => search().inputValue(), 'كههر')
+    await waitForValue(() => rows().textContent(), /لا توجد قيود تطابق بحثك عن "كههر"\./)
     await page.getByRole('button', { name: 'مسح البحث' }).last().click()
     await page.selectOption('#sort-select-journal_entries', 'total_debit')
-    await becomes(
+    await waitForValue(
       async () => [await numbers(), await search().inputValue()],
       [['JE-00003', 'JE-00002', 'JE-00001'], ''],
     )
@@ -118,8 +121,8 @@ describe('a list', () => {
     })
     await page.getByRole('button', { name: 'حذف' }).click()
     await page.getByRole('button', { name: 'تعديل' }).last().click()
-    await becomes(() => page.evaluate(() => seen), [['je-1', number]])
-    await becomes(toasts, /لا يمكن تعديل القيود المحاسبية بعد ترحيلها/)
+    await waitForValue(() => page.evaluate(() => seen), [['je-1', number]])
+    await waitForValue(toasts, /لا يمكن تعديل القيود المحاسبية بعد ترحيلها/)
   })
 
   it('draws only the visible ones of thousands of rows, and keeps its scroll position when reloaded', async () => {
@@ -127,18 +130,18 @@ describe('a list', () => {
     await open('entries')
     const list = page.locator('.list .table-wrap')
     await page.waitForFunction(() => document.querySelectorAll('.list tbody').length === 50)
-    await becomes(async () => (await rows().count()) < 400, true)
+    await waitForValue(async () => (await rows().count()) < 400, true)
     await list.evaluate((element) => element.scrollTo(0, element.scrollHeight))
     await page.getByText('JE-05000').waitFor()
     const place = await list.evaluate(({ scrollTop }) => scrollTop)
     await open('entries')
-    await becomes(() => page.getByText('JE-05000').isVisible(), true)
-    await becomes(
+    await waitForValue(() => page.getByText('JE-05000').isVisible(), true)
+    await waitForValue(
       async () => Math.abs((await list.evaluate(({ scrollTop }) => scrollTop)) - place) < 100,
       true,
     )
     await search().fill('إيجار 1')
-    await becomes(
+    await waitForValue(
       async () => [await list.evaluate(({ scrollTop }) => scrollTop), (await numbers())[0]],
       [0, 'JE-00001'],
     )
@@ -181,8 +184,11 @@ describe('a list', () => {
         frame.exportModuleToExcel('journal_entries'),
       ])
     })
-    await becomes(async () => (await toasts()).filter((text) => text.includes('لا تمتلك الصلاحية')).length, 2)
-    await becomes(() => page.evaluate(() => seen), [])
+    await waitForValue(
+      async () => (await toasts()).filter((text) => text.includes('لا تمتلك الصلاحية')).length,
+      2,
+    )
+    await waitForValue(() => page.evaluate(() => seen), [])
   })
 
   it('reloads dropped rows before drawing them', async () => {
@@ -190,7 +196,7 @@ describe('a list', () => {
     answers['journal-entries'] = success(entries(4))
     await search().fill('كهرباء')
     await page.waitForFunction(() => document.querySelectorAll('.list tbody tr').length === 2)
-    await becomes(async () => [await count(), asked], ['نتائج البحث: 2 من أصل 4', ['journal-entries']])
+    await waitForValue(async () => [await count(), asked], ['نتائج البحث: 2 من أصل 4', ['journal-entries']])
   })
 })
 
@@ -204,7 +210,7 @@ describe('a tab', () => {
       return dialog.dismiss()
     })
     await page.evaluate(() => frame.triggerGlobalRefresh())
-    await becomes(
+    await waitForValue(
       async () => [questions.length, await page.inputValue('#typed'), await toasts()],
       [1, '12', []],
     )
@@ -218,8 +224,8 @@ describe('a tab', () => {
     await page.locator('#global-topbar-refresh-btn').click()
     await page.getByText('EXP-2').waitFor()
     await page.getByText('تم تحديث البيانات بنجاح.').waitFor()
-    await becomes(() => search().inputValue(), 'إيجار')
-    await becomes(() => page.locator('.tab[aria-selected=true]').count(), 0)
+    await waitForValue(() => search().inputValue(), 'إيجار')
+    await waitForValue(() => page.locator('.tab[aria-selected=true]').count(), 0)
   })
 
   it('returns to the previous tab by the back button', async () => {
@@ -243,7 +249,7 @@ describe('a tab', () => {
     await page.locator('#tab-btn-entries').click()
     await page.getByText('لا تملك الصلاحية.').waitFor()
     await page.evaluate(() => frame.triggerGlobalRefresh())
-    await becomes(toasts, [])
+    await waitForValue(toasts, [])
     answers['journal-entries'] = success(entries(1))
     await page.getByRole('button', { name: 'إعادة المحاولة' }).click()
     await rows().first().waitFor()
@@ -257,7 +263,7 @@ describe('a tab', () => {
     await rows().first().waitFor()
     await held[0]?.fulfill({ json: success([entryOf(9)]) })
     await page.evaluate(() => new Promise((resolve) => setTimeout(resolve)))
-    await becomes(() => page.getByText('JE-00009').count(), 0)
+    await waitForValue(() => page.getByText('JE-00009').count(), 0)
     await page.unroute('**/tenant/opening-entries')
   })
 
@@ -278,7 +284,7 @@ describe('a tab', () => {
 
 it('ignores a second refresh while the first is running, and leaves forms marked data-stays alone', async () => {
   await page.evaluate(() => Promise.all([frame.triggerGlobalRefresh(), frame.triggerGlobalRefresh()]))
-  await becomes(
+  await waitForValue(
     async () => [asked.filter((path) => path === 'journal-entries').length, (await toasts()).length],
     [1, 1],
   )

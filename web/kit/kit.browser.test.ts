@@ -7,7 +7,7 @@ import { after, before, beforeEach, describe, it } from 'node:test'
 import { buildSync } from 'esbuild'
 import type { Page } from 'playwright-core'
 import { holdClock, openPage } from '../../tests/harness.ts'
-import { becomes } from '../../tests/until.ts'
+import { waitForValue } from '../../tests/until.ts'
 import type * as Kit from './index.ts'
 
 /** Globals inside the page. */
@@ -93,7 +93,7 @@ describe('act', () => {
     await page.focus('#field')
     await page.focus('#b0')
     const text = `"'><b>&quot;`
-    await becomes(seenNow, [[1, text, 'b0'], [2, text, 'b1'], 'row أ', 'focus', 'blur'])
+    await waitForValue(seenNow, [[1, text, 'b0'], [2, text, 'b1'], 'row أ', 'focus', 'blur'])
   })
 
   it('ignores a second click while the first is at work, and clicks focusable elements by the Enter key', async () => {
@@ -113,7 +113,7 @@ describe('act', () => {
     await page.waitForFunction(() => seen.includes('done'))
     await page.focus('main p')
     await page.keyboard.press('Enter')
-    await becomes(seenNow, ['button', 'done', 'row'])
+    await waitForValue(seenNow, ['button', 'done', 'row'])
   })
 
   it('ignores a double click or a held key that hits the next record after the first was removed', async () => {
@@ -135,17 +135,17 @@ describe('act', () => {
     })
     const first = page.locator('main button').first()
     await first.dblclick()
-    await becomes(seenNow, [1])
+    await waitForValue(seenNow, [1])
     await first.click({ clickCount: 3 })
-    await becomes(seenNow, [1, 2])
+    await waitForValue(seenNow, [1, 2])
     await first.focus()
     await page.keyboard.down('Enter')
     await first.focus()
     for (const _ of [1, 2, 3]) await page.keyboard.down('Enter')
     await page.keyboard.up('Enter')
-    await becomes(seenNow, [1, 2, 3])
+    await waitForValue(seenNow, [1, 2, 3])
     await first.click()
-    await becomes(seenNow, [1, 2, 3, 4])
+    await waitForValue(seenNow, [1, 2, 3, 4])
   })
 
   it('reverses the order twice when a column heading is double-clicked', async () => {
@@ -163,7 +163,7 @@ describe('act', () => {
       draw()
     })
     await page.locator('th button').dblclick()
-    await becomes(seenNow, ['ordered', 'ordered'])
+    await waitForValue(seenNow, ['ordered', 'ordered'])
   })
 
   it('handles a click even if its element is redrawn while the mouse button is down', async () => {
@@ -185,7 +185,7 @@ describe('act', () => {
     await draw()
     await page.locator('main p').first().hover()
     await page.mouse.up()
-    await becomes(seenNow, [2])
+    await waitForValue(seenNow, [2])
   })
 
   it('keeps the focus on the same control when its surroundings are redrawn', async () => {
@@ -219,20 +219,20 @@ describe('act', () => {
     await page.focus('#phone')
     await draw()
     await page.keyboard.type('0111')
-    await becomes(() => page.inputValue('#phone'), '0111')
+    await waitForValue(() => page.inputValue('#phone'), '0111')
     await draw()
     for (const [id, text] of Object.entries({ phone: '0222', mail: 'b@new.com' })) {
       await page.locator(`#${id}`).selectText()
       await draw()
       await page.keyboard.type(text)
-      await becomes(() => page.inputValue(`#${id}`), text)
+      await waitForValue(() => page.inputValue(`#${id}`), text)
     }
     await draw()
     await page.focus('#phone')
     for (const key of ['End', 'ArrowLeft', 'ArrowLeft']) await page.keyboard.press(key)
     await draw()
     await page.keyboard.type('9')
-    await becomes(() => page.inputValue('#phone'), '01001923')
+    await waitForValue(() => page.inputValue('#phone'), '01001923')
   })
 
   it('moves on to a visible field when emptying a picker hides the next one', async () => {
@@ -253,7 +253,7 @@ describe('act', () => {
     })
     await page.focus('#account')
     for (const key of ['Control+a', 'Backspace', 'Tab']) await page.keyboard.press(key)
-    await becomes(() => page.evaluate(() => document.activeElement?.id), 'amount')
+    await waitForValue(() => page.evaluate(() => document.activeElement?.id), 'amount')
   })
 
   it('focuses the row after its action is gone, and the next row after the row is gone', async () => {
@@ -277,7 +277,7 @@ describe('act', () => {
       seen.push(focused())
     })
     await page.keyboard.press('Enter')
-    await becomes(seenNow, ['JE-2', 'JE-3', 'JE-3'])
+    await waitForValue(seenNow, ['JE-2', 'JE-3', 'JE-3'])
   })
 
   it('never moves the focus to another record, and returns it to its own after a dialog', async () => {
@@ -310,7 +310,7 @@ describe('act', () => {
       )
       kit.closeModal(true)
     })
-    await becomes(() => page.evaluate(() => document.activeElement?.outerHTML ?? ''), /\[2\]/)
+    await waitForValue(() => page.evaluate(() => document.activeElement?.outerHTML ?? ''), /\[2\]/)
   })
 
   it('reports an error thrown by a handler', async () => {
@@ -390,18 +390,18 @@ describe('a dialog', () => {
     await open()
     await page.fill('#first', ' أ ')
     await page.keyboard.press('Escape')
-    await becomes(isOpen, false)
+    await waitForValue(isOpen, false)
     assert.equal(questions.length, 0)
-    await becomes(() => page.evaluate(() => document.activeElement?.id), 'opener')
+    await waitForValue(() => page.evaluate(() => document.activeElement?.id), 'opener')
 
     await open()
     await page.fill('#first', 'ب')
     await page.click('.modal-close')
-    await becomes(isOpen, true)
-    await becomes(() => page.inputValue('#first'), 'ب')
+    await waitForValue(isOpen, true)
+    await waitForValue(() => page.inputValue('#first'), 'ب')
     answer = true
     await page.keyboard.press('Escape')
-    await becomes(isOpen, false)
+    await waitForValue(isOpen, false)
     assert.equal(questions.length, 2)
 
     await open()
@@ -411,7 +411,7 @@ describe('a dialog', () => {
     await open('ب')
     await page.keyboard.press('Escape')
     assert.equal(questions.length, 3)
-    await becomes(seenNow, ['left', 'left', 'left', 'left'])
+    await waitForValue(seenNow, ['left', 'left', 'left', 'left'])
   })
 
   it('closes on a click on the backdrop, but not after dragging a selection out of a field', async () => {
@@ -420,13 +420,13 @@ describe('a dialog', () => {
     await page.mouse.down()
     await page.mouse.move(5, 5)
     await page.mouse.up()
-    await becomes(isOpen, true)
+    await waitForValue(isOpen, true)
     await page.evaluate(() => kit.setCustomModalCloseHandler(() => false))
     await page.mouse.click(5, 5)
-    await becomes(isOpen, true)
+    await waitForValue(isOpen, true)
     await page.evaluate(() => kit.setCustomModalCloseHandler(() => undefined))
     await page.mouse.click(5, 5)
-    await becomes(isOpen, false)
+    await waitForValue(isOpen, false)
   })
 
   it('is not answered by the key press or click that opened it', async () => {
@@ -456,13 +456,13 @@ describe('a dialog', () => {
       await page.keyboard.down(key)
       await page.keyboard.up(key)
     }
-    await becomes(async () => [await isOpen(), await seenNow()], [true, []])
+    await waitForValue(async () => [await isOpen(), await seenNow()], [true, []])
     await page.keyboard.press('Enter')
-    await becomes(seenNow, ['deleted'])
+    await waitForValue(seenNow, ['deleted'])
 
     await page.dblclick('#opener')
-    await becomes(isOpen, true)
-    await becomes(() => page.evaluate(() => document.activeElement?.getAttribute('name')), 'password')
+    await waitForValue(isOpen, true)
+    await waitForValue(() => page.evaluate(() => document.activeElement?.getAttribute('name')), 'password')
   })
 
   it('keeps the Tab key inside and resolves when it is replaced', async () => {
@@ -474,7 +474,7 @@ describe('a dialog', () => {
     }
     assert.deepEqual(visited, ['first', '', 'modal-close', 'first', 'modal-close'])
     await page.evaluate(() => void kit.openModal(kit.html`<p>آخر</p>`))
-    await becomes(seenNow, ['left'])
+    await waitForValue(seenNow, ['left'])
   })
 
   it('returns with its typed values after another dialog that opened over it', async () => {
@@ -485,9 +485,9 @@ describe('a dialog', () => {
     await page.getByText('متأخر').waitFor()
     await late()
     await page.keyboard.press('Escape')
-    await becomes(() => page.inputValue('#first:focus'), 'ب')
+    await waitForValue(() => page.inputValue('#first:focus'), 'ب')
     await page.evaluate(() => kit.closeModal(true))
-    await becomes(async () => [await isOpen(), await seenNow()], [false, ['left']])
+    await waitForValue(async () => [await isOpen(), await seenNow()], [false, ['left']])
   })
 })
 
@@ -514,19 +514,19 @@ it('a dialog keeps its values while another one adds a missing record', async ()
   await page.click('#add')
   // While the other dialog is loading, the first stays visible but inert.
   for (const key of ['Tab', 'Escape']) await page.keyboard.press(key)
-  await becomes(() => page.inputValue('[inert] #name'), 'غراء')
+  await waitForValue(() => page.inputValue('[inert] #name'), 'غراء')
   await page.evaluate(() => (globalThis as unknown as { load(): void }).load())
   for (const ending of ['حفظ', 'إغلاق']) {
     if (ending === 'إغلاق') await page.click('#add')
     await page.getByRole('dialog', { name: 'مستودع' }).waitFor()
     await page.getByRole('button', { name: ending }).click()
     await page.getByRole('dialog', { name: 'منتج' }).waitFor()
-    await becomes(() => page.inputValue('#name'), 'غراء')
+    await waitForValue(() => page.inputValue('#name'), 'غراء')
     await page.locator('#add:focus').waitFor()
   }
   assert.equal(await page.evaluate(() => kit.hasModalUnsavedChanges()), true)
   await page.getByRole('button', { name: 'حفظ' }).click()
-  await becomes(() => page.evaluate(() => seen), [{ name: '' }, undefined, { name: 'غراء' }])
+  await waitForValue(() => page.evaluate(() => seen), [{ name: '' }, undefined, { name: 'غراء' }])
 })
 
 describe('a form', () => {
@@ -569,30 +569,30 @@ describe('a form', () => {
     await page.fill('[name=name]', entered.name)
     await page.check('[name=active]')
     await page.keyboard.press('Enter')
-    await becomes(() => page.locator('.field-error').textContent(), 'هذا الحقل مطلوب.')
-    await becomes(() => described('#password'), ['تحمي العمليات الحساسة.', 'هذا الحقل مطلوب.'])
-    await becomes(seenNow, [])
+    await waitForValue(() => page.locator('.field-error').textContent(), 'هذا الحقل مطلوب.')
+    await waitForValue(() => described('#password'), ['تحمي العمليات الحساسة.', 'هذا الحقل مطلوب.'])
+    await waitForValue(seenNow, [])
 
     await page.fill('#password', entered.password)
-    await becomes(() => described('#password'), ['تحمي العمليات الحساسة.'])
+    await waitForValue(() => described('#password'), ['تحمي العمليات الحساسة.'])
     await page.click('.modal-body button')
-    await becomes(seenNow, [])
+    await waitForValue(seenNow, [])
     await page.focus('#password')
     await page.keyboard.press('Enter')
     await page.keyboard.press('Enter')
     await page.locator('.btn-primary').dispatchEvent('click')
-    await becomes(() => page.locator('.btn-primary[aria-busy]').textContent(), 'جاري الحفظ...')
+    await waitForValue(() => page.locator('.btn-primary[aria-busy]').textContent(), 'جاري الحفظ...')
     await page.keyboard.press('Escape')
     await answerWith('الاسم مستعمل.')
-    await becomes(() => page.locator('.form-error').textContent(), 'الاسم مستعمل.')
-    await becomes(() => page.inputValue('[name=name]'), entered.name)
+    await waitForValue(() => page.locator('.form-error').textContent(), 'الاسم مستعمل.')
+    await waitForValue(() => page.inputValue('[name=name]'), entered.name)
 
     await page.focus('[name=name]')
     await page.keyboard.press('Control+Enter')
     await page.keyboard.press('Control+Enter')
     await answerWith(null)
     await page.waitForSelector('.modal-content', { state: 'detached' })
-    await becomes(seenNow, [entered, entered, 'a1'])
+    await waitForValue(seenNow, [entered, entered, 'a1'])
   })
 
   it('asks before discarding added lines, reads typed amounts, and reports the pressed button', async () => {
@@ -627,14 +627,14 @@ describe('a form', () => {
     await page.getByLabel('مدين').first().focus()
     await page.locator('td .field-error', { hasText: 'أدخل رقمًا مثل 1250.5 دون كلمات.' }).waitFor()
     await page.keyboard.press('Enter')
-    await becomes(() => page.locator('td .field-error').textContent(), 'أدخل رقمًا مثل 1250.5 دون كلمات.')
+    await waitForValue(() => page.locator('td .field-error').textContent(), 'أدخل رقمًا مثل 1250.5 دون كلمات.')
     await page.keyboard.type('00.50')
     await page.getByLabel('مدين').first().fill('١٢٥٠٫٥')
     await page.getByText('مسودة').click()
     await page.getByText('ترحيل').click()
     await page.waitForSelector('.modal-content', { state: 'detached' })
     const lines = [{ debit: '1250.5' }, { debit: '12500.50' }]
-    await becomes(seenNow, [false, ...lines, true, ...lines])
+    await waitForValue(seenNow, [false, ...lines, true, ...lines])
   })
 
   it('stays open without a message after a refusal without text', async () => {
@@ -646,8 +646,8 @@ describe('a form', () => {
       (globalThis as unknown as { answer(given: unknown): void }).answer(kit.refused('')),
     )
     await page.locator('.btn-primary:not([aria-busy])').waitFor()
-    await becomes(() => page.inputValue('#password'), 'x')
-    await becomes(() => page.getByRole('alert').count(), 0)
+    await waitForValue(() => page.inputValue('#password'), 'x')
+    await waitForValue(() => page.getByRole('alert').count(), 0)
   })
 
   it('resolves even if it is cancelled or replaced', async () => {
@@ -658,8 +658,8 @@ describe('a form', () => {
     await page.click('.btn-primary')
     await page.evaluate(() => void kit.openModal(kit.html`<p>آخر</p>`))
     await answerWith(null)
-    await becomes(seenNow, [null, { name: '', active: false, password: 'x' }, 'a1'])
-    await becomes(() => page.locator('.modal-content').textContent(), 'آخر')
+    await waitForValue(seenNow, [null, { name: '', active: false, password: 'x' }, 'a1'])
+    await waitForValue(() => page.locator('.modal-content').textContent(), 'آخر')
   })
 })
 
@@ -674,12 +674,12 @@ describe('toasts', () => {
       kit.showToast('طويل', 'warning', 8000)
       kit.showToast('بلا مدة', 'error', -1)
     }, REFUSAL)
-    await becomes(toasts, ['<b>2</b>', '<b>3</b>', '<b>4</b>', REFUSAL, 'طويل', 'بلا مدة'])
-    await becomes(() => page.locator('.toast[role=alert]').count(), 3)
+    await waitForValue(toasts, ['<b>2</b>', '<b>3</b>', '<b>4</b>', REFUSAL, 'طويل', 'بلا مدة'])
+    await waitForValue(() => page.locator('.toast[role=alert]').count(), 3)
     await page.clock.runFor(3600)
-    await becomes(toasts, [REFUSAL, 'طويل'])
+    await waitForValue(toasts, [REFUSAL, 'طويل'])
     await page.clock.runFor(4500)
-    await becomes(() => page.locator('#toast-container').isVisible(), false)
+    await waitForValue(() => page.locator('#toast-container').isVisible(), false)
     await page.clock.resume()
   })
 
@@ -690,9 +690,9 @@ describe('toasts', () => {
         kit.showDialogToast(step, document.getElementById('lines') as Element)
       kit.showToast('تم الحفظ')
     })
-    await becomes(toasts, ['ثان', 'تم الحفظ'])
+    await waitForValue(toasts, ['ثان', 'تم الحفظ'])
     await page.evaluate(() => kit.closeModal(true))
-    await becomes(toasts, ['تم الحفظ'])
+    await waitForValue(toasts, ['تم الحفظ'])
     await page.evaluate(() => kit.QorveliumNotifications.clearAll())
   })
 
@@ -751,34 +751,37 @@ describe('a picker', () => {
         },
       })
     }, CUSTOMERS)
-    await becomes(() => page.inputValue('#customer'), 'عميل سابق')
+    await waitForValue(() => page.inputValue('#customer'), 'عميل سابق')
     await page.click('.btn-primary')
     await page.getByText('مرة أخرى').waitFor()
     await page.fill('#customer', '')
     const options = page.locator('.picker-option')
     await page.keyboard.type('الامل')
     await options.first().waitFor()
-    await becomes(() => options.locator('.picker-name').allTextContents(), ['الأمل الجديد', 'شركة الأمل'])
-    await becomes(() => page.locator('mark').first().textContent(), 'الأمل')
+    await waitForValue(
+      () => options.locator('.picker-name').allTextContents(),
+      ['الأمل الجديد', 'شركة الأمل'],
+    )
+    await waitForValue(() => page.locator('mark').first().textContent(), 'الأمل')
 
     await page.keyboard.press('Escape')
     await page.click('.btn-primary')
-    await becomes(() => page.locator('.field-error').textContent(), 'اختر من القائمة.')
-    await becomes(seenNow, ['c9'])
+    await waitForValue(() => page.locator('.field-error').textContent(), 'اختر من القائمة.')
+    await waitForValue(seenNow, ['c9'])
 
     await page.keyboard.press('ArrowDown')
     await options.first().waitFor()
     await page.keyboard.press('End')
-    await becomes(() => page.locator('[aria-selected=true] .picker-code').textContent(), '102')
+    await waitForValue(() => page.locator('[aria-selected=true] .picker-code').textContent(), '102')
     await page.keyboard.press('Enter')
-    await becomes(() => page.inputValue('#customer'), 'شركة الأمل')
+    await waitForValue(() => page.inputValue('#customer'), 'شركة الأمل')
     await page.keyboard.press('Enter')
     await options.first().waitFor()
-    await becomes(seenNow, ['c9'])
+    await waitForValue(seenNow, ['c9'])
     await page.keyboard.press('Escape')
     await page.click('.btn-primary')
     await page.waitForSelector('.modal-content', { state: 'detached' })
-    await becomes(seenNow, ['c9', 'c2'])
+    await waitForValue(seenNow, ['c9', 'c2'])
   })
 
   it('chooses only unambiguous matches by the Enter key, and does not report a confirmed choice again', async () => {
@@ -820,8 +823,8 @@ describe('a picker', () => {
     await page.click('#best')
     await page.locator('#best-list [aria-selected=true]').waitFor()
     await page.keyboard.press('Enter')
-    await becomes(() => page.locator('#best-list').isVisible(), false)
-    await becomes(seenNow, [])
+    await waitForValue(() => page.locator('#best-list').isVisible(), false)
+    await waitForValue(seenNow, [])
   })
 
   it('draws only the visible part of a long list, wherever the user scrolls', async () => {
@@ -835,15 +838,15 @@ describe('a picker', () => {
     const marked = page.locator('[aria-selected=true]')
     await page.click('#product')
     await row(0).waitFor()
-    await becomes(async () => (await options.count()) < 100, true)
+    await waitForValue(async () => (await options.count()) < 100, true)
     await page.keyboard.press('ArrowUp')
-    await becomes(() => marked.textContent().then((text) => text?.trim()), 'صنف 4999')
+    await waitForValue(() => marked.textContent().then((text) => text?.trim()), 'صنف 4999')
     await page.locator('.picker-list').evaluate((list) => list.scrollTo(0, list.scrollHeight / 2))
     await row(2500).waitFor()
     await row(2500).click()
-    await becomes(() => page.inputValue('#product'), 'صنف 2500')
+    await waitForValue(() => page.inputValue('#product'), 'صنف 2500')
     await page.click('#product')
-    await becomes(() => marked.textContent().then((text) => text?.trim()), 'صنف 2500')
+    await waitForValue(() => marked.textContent().then((text) => text?.trim()), 'صنف 2500')
 
     // Typing while the list still scrolls leaves fewer rows than the scrolled blocks refer to.
     await page.locator('.picker-list').evaluate((list) => {
@@ -854,7 +857,7 @@ describe('a picker', () => {
         field.dispatchEvent(new Event('input', { bubbles: true }))
       })
     })
-    await becomes(() => options.locator('.picker-name').allTextContents(), ['صنف 4999'])
+    await waitForValue(() => options.locator('.picker-name').allTextContents(), ['صنف 4999'])
   })
 
   it('shows its last row in a low window, wherever the field is', async () => {
@@ -906,18 +909,18 @@ describe('a picker', () => {
     await page.click('#customer')
     await page.keyboard.type('102')
     await page.keyboard.press('Enter')
-    await becomes(seenNow, ['', '102'])
+    await waitForValue(seenNow, ['', '102'])
     await answer('102')
     await answer('')
     await page.waitForFunction(() => seen.length === 3)
-    await becomes(() => page.inputValue('#customer'), 'شركة الأمل')
-    await becomes(() => page.locator('.picker-list').isVisible(), false)
+    await waitForValue(() => page.inputValue('#customer'), 'شركة الأمل')
+    await waitForValue(() => page.locator('.picker-list').isVisible(), false)
 
     await page.fill('#customer', '9')
     await page.waitForFunction(() => seen.at(-1) === '9')
     await answer('9')
     await page.getByText('لا صلاحية.').waitFor()
-    await becomes(seenNow, ['', '102', 'c2', '9'])
+    await waitForValue(seenNow, ['', '102', 'c2', '9'])
 
     // Typing on after the Enter key cancels that choice, for the old results and for those still on their
     // way.
@@ -931,13 +934,13 @@ describe('a picker', () => {
     await page.keyboard.type('3')
     await answer('10')
     await page.waitForFunction(() => seen.at(-1) === '103')
-    await becomes(() => page.inputValue('#customer'), '103')
+    await waitForValue(() => page.inputValue('#customer'), '103')
     // The choice is made even if the user leaves the field before the answer arrives.
     await page.keyboard.press('Enter')
     await page.keyboard.press('Tab')
     await answer('103')
-    await becomes(() => page.inputValue('#customer'), 'الأمل الجديد')
-    await becomes(seenNow, ['', '102', 'c2', '9', '102', '10', '103', 'c3'])
+    await waitForValue(() => page.inputValue('#customer'), 'الأمل الجديد')
+    await waitForValue(seenNow, ['', '102', 'c2', '9', '102', '10', '103', 'c3'])
 
     // A highlighted row is chosen even if newer results arrive.
     await page.click('#customer')
@@ -947,7 +950,7 @@ describe('a picker', () => {
     await page.keyboard.press('ArrowDown')
     await page.keyboard.press('Enter')
     await answer('102')
-    await becomes(() => page.inputValue('#customer'), 'مؤسسة الهدى')
+    await waitForValue(() => page.inputValue('#customer'), 'مؤسسة الهدى')
   })
 
   it('restores the choice if only blanks are left, and gives it up only if the field is emptied', async () => {
@@ -966,7 +969,7 @@ describe('a picker', () => {
       for (const key of keys) await page.keyboard.press(key)
       await page.keyboard.press('Tab')
       // The list is open by now and must not take the focus.
-      await becomes(() => page.evaluate(() => document.activeElement?.tagName), 'INPUT')
+      await waitForValue(() => page.evaluate(() => document.activeElement?.tagName), 'INPUT')
       return [await page.inputValue(`#${field}`), await held(field)]
     }
     const KEPT = ['مؤسسة الهدى', 'c1']
@@ -975,9 +978,9 @@ describe('a picker', () => {
     assert.deepEqual(await leave('customer', 'Space'), KEPT)
     assert.deepEqual(await leave('customer', 'a'), ['a', ''])
     assert.deepEqual(await leave('customer', 'Space'), KEPT)
-    await becomes(seenNow, [])
+    await waitForValue(seenNow, [])
     assert.deepEqual(await leave('customer', 'Delete'), ['', ''])
-    await becomes(seenNow, [['customer', null]])
+    await waitForValue(seenNow, [['customer', null]])
   })
 
   it('chooses a new row once per scan, if the list has it before the lookup of its code ends', async () => {
@@ -1012,7 +1015,7 @@ describe('a picker', () => {
       })
 
     await enter('101')
-    await becomes(seenNow, ['lookup'])
+    await waitForValue(seenNow, ['lookup'])
     // A click loads the list again.
     await page.click('#product')
     await marked.waitFor()
@@ -1021,9 +1024,9 @@ describe('a picker', () => {
 
     // The same code scanned twice means two pieces.
     await enter('102')
-    await becomes(seenNow, ['lookup'])
+    await waitForValue(seenNow, ['lookup'])
     await enter('102')
-    await becomes(seenNow, ['lookup', '102'])
+    await waitForValue(seenNow, ['lookup', '102'])
     assert.deepEqual(await endLookup(), ['lookup', '102', 'next 102'])
   })
 
@@ -1060,7 +1063,7 @@ describe('a picker', () => {
     await scroll(1)
     await page.getByText('فاتورة 64').waitFor()
     await scroll(1)
-    await becomes(seenNow, [0, 20, 40, 40, 60])
+    await waitForValue(seenNow, [0, 20, 40, 40, 60])
   })
 })
 
@@ -1093,7 +1096,7 @@ it('removes direction marks from pasted text', async () => {
   await page.keyboard.press('End')
   await page.keyboard.insertText('\u2067\u200E+20 10\u2069')
   await page.keyboard.type('5')
-  await becomes(() => page.inputValue('#pasted'), 'رقم +20 105')
+  await waitForValue(() => page.inputValue('#pasted'), 'رقم +20 105')
 })
 
 it('Ctrl+Z undoes only in the focused field', async () => {
@@ -1107,7 +1110,7 @@ it('Ctrl+Z undoes only in the focused field', async () => {
   for (let i = 0; i < 3; i++) await page.keyboard.press('Control+z')
   const values = () =>
     page.locator('input').evaluateAll((all: HTMLInputElement[]) => all.map((one) => one.value))
-  await becomes(values, ['زيت', '1'])
+  await waitForValue(values, ['زيت', '1'])
 })
 
 it('does not drag an amount into another field', async () => {
@@ -1124,7 +1127,7 @@ it('does not drag an amount into another field', async () => {
   await page.mouse.up()
   const values = () =>
     page.locator('input').evaluateAll((all: HTMLInputElement[]) => all.map((one) => one.value))
-  await becomes(values, ['25', '1000'])
+  await waitForValue(values, ['25', '1000'])
 })
 
 it('copies an amount from a table without its currency', async () => {
@@ -1153,7 +1156,7 @@ it('a button that opened a dialog works again as soon as the dialog is closed', 
   })
   for (const times of [1, 2]) {
     await page.evaluate(() => document.getElementById('again')?.click())
-    await becomes(async () => (await seenNow()).length, times)
+    await waitForValue(async () => (await seenNow()).length, times)
     await page.evaluate(() => kit.closeModal(true))
   }
 })

@@ -3,7 +3,7 @@ import { before, beforeEach, it } from 'node:test'
 import { buildSync } from 'esbuild'
 import type { Page } from 'playwright-core'
 import { ADMIN, openPage, startServer, type TestServer } from '../../tests/harness.ts'
-import { becomes } from '../../tests/until.ts'
+import { waitForValue } from '../../tests/until.ts'
 import type * as Kit from './index.ts'
 
 /** A global inside the page. */
@@ -110,7 +110,7 @@ it('runs an action on a row once at a time, and offers to stop waiting for a lat
   await page.clock.runFor(7000)
   await note.getByRole('button', { name: 'إيقاف الانتظار' }).click()
   assert.deepEqual(await answer, [false, undefined])
-  await becomes(() => note.count(), 0)
+  await waitForValue(() => note.count(), 0)
 })
 
 it('reports a late answer, after which the form can be sent again or closed', async () => {
@@ -122,7 +122,7 @@ it('reports a late answer, after which the form can be sent again or closed', as
   await page.clock.runFor(7000)
   await page.getByRole('button', { name: 'إيقاف الانتظار' }).click()
   await page.locator('.form-error').waitFor()
-  await becomes(() => page.inputValue('#name'), 'صيدلية')
+  await waitForValue(() => page.inputValue('#name'), 'صيدلية')
 
   await stuck()
   await save()

@@ -10,7 +10,7 @@ import { platformInquiriesDb } from '../../src/db/central.ts'
 import { appPaths } from '../../src/db/paths.ts'
 import { insertRow } from '../../src/db/rows.ts'
 import { ADMIN, openPage, startServer } from '../../tests/harness.ts'
-import { becomes } from '../../tests/until.ts'
+import { waitForValue } from '../../tests/until.ts'
 
 const { url, api } = await startServer({
   NODE_ENV: 'development',
@@ -88,7 +88,7 @@ test('an inquiry is sent once, and its result is shown', async () => {
   const stored = platformInquiriesDb.all('SELECT full_name, email, category, message FROM customer_inquiries')
   const question = { category: 'SALES', message: 'هل يعمل البرنامج على جهازين؟' }
   assert.deepEqual(stored, [{ full_name: '<b>منى</b>', email: 'mona@example.com', ...question }])
-  await becomes(() => page.locator('#contact-form-name').inputValue(), '')
+  await waitForValue(() => page.locator('#contact-form-name').inputValue(), '')
 })
 
 test('a missing installer leads to the sign-in on the computer of the server, and shows the reason on others', async () => {
@@ -164,7 +164,7 @@ test('an installer arrives complete although chunks and answers get lost', async
     page.locator('#fileInput').setInputFiles({ name, mimeType: 'application/zip', buffer })
   await choose('empty.zip', Buffer.alloc(0))
   await alert(page, 'الملف المختار فارغ.')
-  await becomes(() => page.locator('#uploadBtn').isDisabled(), true)
+  await waitForValue(() => page.locator('#uploadBtn').isDisabled(), true)
 
   // One chunk gets lost, then the answer to another, and once the server has lost all chunks.
   const file = randomBytes(3 * 1_048_576 + 1)
@@ -177,7 +177,7 @@ test('an installer arrives complete although chunks and answers get lost', async
     return count === 6 ? route.fulfill({ status: 502 }) : route.continue()
   })
   await choose('release.zip', file)
-  await becomes(() => page.locator('#targetFileName').inputValue(), 'QORVELIUM-ERP-Windows.zip')
+  await waitForValue(() => page.locator('#targetFileName').inputValue(), 'QORVELIUM-ERP-Windows.zip')
   await page.locator('#uploadSecret').fill('upload')
   await page.locator('#uploadBtn').click()
   const done = page.locator('.alert[data-kind=success]')

@@ -5,7 +5,7 @@ import { test } from 'node:test'
 import type { Page } from 'playwright-core'
 import { appPaths } from '../../src/db/paths.ts'
 import { PASSWORD as NILE_PASSWORD, openPage, startServer } from '../../tests/harness.ts'
-import { becomes } from '../../tests/until.ts'
+import { waitForValue } from '../../tests/until.ts'
 
 const COMPANY = 'شركة الأفق للصناعات؟'
 const EMAIL = 'info@ufuq.example.com'
@@ -50,7 +50,10 @@ for (const [where, folder] of [
     const page = await openPage(`${server.url}/desktop-login`)
     await page.getByRole('button', { name: 'ابدأ معالج إعداد الشركة' }).click()
     await fillWizard(page)
-    await becomes(() => page.locator('#summary').innerText(), new RegExp(`${COMPANY}[^]*${EMAIL}[^]*laila`))
+    await waitForValue(
+      () => page.locator('#summary').innerText(),
+      new RegExp(`${COMPANY}[^]*${EMAIL}[^]*laila`),
+    )
     await next(page)
     await page.waitForURL('**/app/dashboard')
     await page.locator('#sidebar-company-name', { hasText: COMPANY }).waitFor()
@@ -90,7 +93,7 @@ test('the wizard keeps what was typed, and leads to the fields with errors', asy
   await next(page)
 
   const folder = page.locator('#dataPathInput')
-  await becomes(() => folder.inputValue(), /QorveliumERP_Data$/)
+  await waitForValue(() => folder.inputValue(), /QorveliumERP_Data$/)
   const proposed = await folder.inputValue()
   await folder.fill('books')
   await next(page)
@@ -103,14 +106,14 @@ test('the wizard keeps what was typed, and leads to the fields with errors', asy
     await page.goBack()
     await field.waitFor()
   }
-  await becomes(() => email.inputValue(), EMAIL)
+  await waitForValue(() => email.inputValue(), EMAIL)
   // Steps that were skipped are checked before anything is sent.
   await page.evaluate(() =>
     Object.assign((globalThis as unknown as { wizardState: object }).wizardState, { currentStep: 5 }),
   )
   await next(page)
   await alert(page, 'اسم المستخدم')
-  await becomes(() => page.evaluate(() => document.activeElement?.id), 'adminUsername')
+  await waitForValue(() => page.evaluate(() => document.activeElement?.id), 'adminUsername')
 })
 
 test('after a lost answer, the second attempt opens the company that was created', async () => {

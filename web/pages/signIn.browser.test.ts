@@ -6,7 +6,7 @@ import type { Page } from 'playwright-core'
 import { pairingCodeOf } from '../../core/pairing.ts'
 import { getSession } from '../../src/access/sessions.ts'
 import { ADMIN, signIn as newSession, openPage, PASSWORD, startServer } from '../../tests/harness.ts'
-import { becomes } from '../../tests/until.ts'
+import { waitForValue } from '../../tests/until.ts'
 import type { DesktopBridge, NetworkConfig } from '../kit/index.ts'
 
 const { url } = await startServer()
@@ -45,19 +45,19 @@ test('the sign-in page shows what is wrong, and remembers the user as long as he
     page
       .locator('#desktopLoginForm .input')
       .evaluateAll((all) => all.map((one) => (one as HTMLInputElement).value))
-  await becomes(values, [COMPANY_EMAIL, 'admin', ''])
+  await waitForValue(values, [COMPANY_EMAIL, 'admin', ''])
 
   // The remembered user stays if the server cannot answer.
   const failure = { status: 503, json: { success: false, message: 'الخادم مشغول.' } }
   for (const question of ['setup/status', 'auth/validate-saved-identity']) {
     await page.route(`**/api/${question}`, (route) => route.fulfill(failure), { times: 1 })
     await page.reload({ waitUntil: 'networkidle' })
-    await becomes(values, [COMPANY_EMAIL, 'admin', ''], question)
+    await waitForValue(values, [COMPANY_EMAIL, 'admin', ''], question)
   }
 
   await page.locator('#rememberMe').uncheck()
   await page.reload({ waitUntil: 'networkidle' })
-  await becomes(values, ['', '', ''])
+  await waitForValue(values, ['', '', ''])
 })
 
 test('the remembered user is filled in late without overwriting what is typed or moving the focus', async () => {
@@ -166,7 +166,7 @@ test('a workstation connects to the host that was tested, and can become a host 
   await page.locator('#lanConnTestResult', { hasText: '✓ ok' }).waitFor()
   await page.locator('#btnSaveLanConfig').click()
   const tested = ['test', HOST_OF_CODE.serverUrl]
-  await becomes(async () => (await asked(page)).slice(0, 3), [tested, tested, ['save', HOST_OF_CODE]])
+  await waitForValue(async () => (await asked(page)).slice(0, 3), [tested, tested, ['save', HOST_OF_CODE]])
 
   // The host is tested on saving too. Otherwise a mistyped address could lead to a computer without a
   // company, where a second one would be set up.
@@ -187,7 +187,7 @@ test('a workstation connects to the host that was tested, and can become a host 
   await page.locator('#radioRoleServer').click()
   await page.locator('#btnSaveLanConfig').click()
   await page.waitForFunction(() => (globalThis as unknown as { asked: unknown[] }).asked.length === 3)
-  await becomes(
+  await waitForValue(
     async () => (await asked(page)).slice(0, 2),
     [
       ['autostart', true],
@@ -204,13 +204,13 @@ test('a host with a company asks before it becomes a workstation, and shows its 
   await page.locator('#btnLanConfig').click()
   await page.locator('#lanServerIpsList', { hasText: new RegExp(`:${new URL(url).port}$`) }).waitFor()
   await page.locator('#radioRoleClient').check()
-  await becomes(() => page.locator('#lanServerUrlInput').inputValue(), '192.168.1.20:3000')
+  await waitForValue(() => page.locator('#lanServerUrlInput').inputValue(), '192.168.1.20:3000')
   await page.locator('#btnSaveLanConfig').click()
   await page.getByText('يحفظ هذا الجهاز بيانات منشأة "شركة النيل للتجارة والتوزيع"').waitFor()
   assert.deepEqual(await asked(page), [])
   if (process.env.SHOT) await page.screenshot({ path: process.env.SHOT })
   await page.getByRole('button', { name: 'تحويل إلى محطة عمل' }).click()
-  await becomes(async () => ((await asked(page)) as [string, NetworkConfig][])[1]?.[1].mode, 'client')
+  await waitForValue(async () => ((await asked(page)) as [string, NetworkConfig][])[1]?.[1].mode, 'client')
 })
 
 test('the desktop window does not let the next person continue the session of the previous user', async () => {
@@ -232,9 +232,9 @@ test('the desktop window does not let the next person continue the session of th
   }
   const assertSignedOut = async (...visit: Parameters<typeof openSignInPage>) => {
     const token = await openSignInPage(...visit)
-    await becomes(() => page.evaluate(() => localStorage.getItem('reduveroz_oveva')), null)
-    await becomes(() => getSession(token), null)
-    await becomes(() => page.url(), `${url}/desktop-login`)
+    await waitForValue(() => page.evaluate(() => localStorage.getItem('reduveroz_oveva')), null)
+    await waitForValue(() => getSession(token), null)
+    await waitForValue(() => page.url(), `${url}/desktop-login`)
   }
   await assertSignedOut('first', false)
   await openSignInPage('first', false)
@@ -288,7 +288,7 @@ test('a workstation that cannot reach its host gets help from a page on its disk
 test('both pages work with stored network settings that lack an address', async () => {
   const page = await openInWindow(`${url}/desktop-login`, { mode: 'client' })
   await page.getByRole('button', { name: 'محطة عمل LAN (متصل بـ: الخادم)' }).click()
-  await becomes(() => page.locator('#lanServerUrlInput').inputValue(), 'localhost:3000')
+  await waitForValue(() => page.locator('#lanServerUrlInput').inputValue(), 'localhost:3000')
 
   const file = pathToFileURL(join(import.meta.dirname, '../../public/lan-disconnected.html')).href
   const helped = await openInWindow(file, { mode: 'client' })

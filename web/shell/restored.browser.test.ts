@@ -5,7 +5,7 @@ import { createBackup } from '../../src/backup/create.ts'
 import { restoreBackup } from '../../src/backup/restore.ts'
 import { closeDatabase, db } from '../../src/db/connections.ts'
 import { ADMIN, openPage, PASSWORD, signIn, startServer } from '../../tests/harness.ts'
-import { becomes } from '../../tests/until.ts'
+import { waitForValue } from '../../tests/until.ts'
 
 it('saves into the restored database after signing in again, but not from a page opened before the restore', async () => {
   const server = await startServer()
@@ -28,15 +28,18 @@ it('saves into the restored database after signing in again, but not from a page
   await notice(old).waitFor()
   await old.locator('.modal-footer .btn-primary').click()
   await old.locator('.modal-content').getByText('ما كتبته ما زال أمامك').waitFor()
-  await becomes(() => old.locator('#prod-name').inputValue(), 'كُتب قبل الاستعادة')
+  await waitForValue(() => old.locator('#prod-name').inputValue(), 'كُتب قبل الاستعادة')
 
   const page = await old.context().newPage()
   await enter(page, signIn(ADMIN))
   await page.getByRole('button', { name: 'إضافة منتج' }).first().click()
   await page.locator('#prod-name').fill('كُتب بعد الاستعادة')
   await page.locator('.modal-footer .btn-primary').click()
-  await becomes(() => db.get("SELECT 1 AS stands FROM products WHERE name = 'كُتب بعد الاستعادة'")?.stands, 1)
-  await becomes(() => notice(page).count(), 0)
+  await waitForValue(
+    () => db.get("SELECT 1 AS stands FROM products WHERE name = 'كُتب بعد الاستعادة'")?.stands,
+    1,
+  )
+  await waitForValue(() => notice(page).count(), 0)
   await old.context().close()
   await server.stop()
 })
@@ -62,6 +65,6 @@ it('tells a page that was disconnected during a restore, and refuses its input',
   await page.getByRole('alert').filter({ hasText: 'تمت استعادة قاعدة البيانات' }).waitFor()
   await page.locator('.modal-footer .btn-primary').click()
   await page.locator('.modal-content').getByText('استُعيدت من نسخة احتياطية بعد أن فُتحت هذه الصفحة').waitFor()
-  await becomes(() => page.locator('#prod-name').inputValue(), 'كُتب قبل الاستعادة')
+  await waitForValue(() => page.locator('#prod-name').inputValue(), 'كُتب قبل الاستعادة')
   assert.equal(db.get("SELECT 1 FROM products WHERE name = 'كُتب قبل الاستعادة'"), undefined)
 })

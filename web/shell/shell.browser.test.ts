@@ -14,7 +14,7 @@ import {
   signIn,
   startServer,
 } from '../../tests/harness.ts'
-import { becomes, until } from '../../tests/until.ts'
+import { waitForValue, waitUntil } from '../../tests/until.ts'
 import { SCREENS } from './screens.ts'
 import type { PageSession } from './session.ts'
 
@@ -35,7 +35,7 @@ async function streams(): Promise<number> {
 // Wait until no page listens, because open pages would react to the changes of later tests.
 afterEach(async () => {
   await Promise.all(opened.splice(0).map((page) => page.context().close()))
-  await until(async () => (await streams()) === 0)
+  await waitUntil(async () => (await streams()) === 0)
 })
 
 /** Opens the application with fake screens that record their calls. */
@@ -149,7 +149,7 @@ describe('the start', () => {
     })
     await page.waitForURL('**/desktop-login?expired=1')
     await page.getByText('انتهت صلاحية الجلسة').waitFor()
-    await becomes(() => page.evaluate(() => localStorage.reduveroz_oveva), undefined)
+    await waitForValue(() => page.evaluate(() => localStorage.reduveroz_oveva), undefined)
   })
 
   it('shows what is wrong with the server, and starts again on request', async () => {
@@ -176,7 +176,7 @@ describe('the start', () => {
     await page.getByRole('heading', { name: 'renderSales' }).waitFor()
     // Retrying must not have added further listeners for address changes.
     await goTo(page, '#/purchasing')
-    await becomes(() => page.evaluate(() => drawn), ['renderSales', 'renderPurchasing'])
+    await waitForValue(() => page.evaluate(() => drawn), ['renderSales', 'renderPurchasing'])
   })
 
   it('does not open the application without the company’s settings', async () => {
@@ -264,7 +264,7 @@ describe('the start', () => {
     await warning.waitFor()
     await page.clock.runFor(60_000)
     await warning.getByRole('button').click()
-    await becomes(() => warning.count(), 0)
+    await waitForValue(() => warning.count(), 0)
   })
 
   it('reloads when another user signs in on another page, but not when the same user does', async () => {
@@ -284,7 +284,7 @@ describe('the start', () => {
     await page.fill('#typed', 'لم يحفظ بعد')
     await signInAs(ADMIN)
     await page.waitForTimeout(200)
-    await becomes(() => page.inputValue('#typed'), 'لم يحفظ بعد')
+    await waitForValue(() => page.inputValue('#typed'), 'لم يحفظ بعد')
     await page.fill('#typed', '')
     await signInAs(CLERK)
     await page.getByText('كريم منصور').first().waitFor()
@@ -331,24 +331,24 @@ describe('a session that ends under typed input', () => {
       return answer.status
     })
     await question(page).waitFor()
-    await becomes(() => page.locator('#typed').evaluate((field) => field.matches(':focus')), false)
+    await waitForValue(() => page.locator('#typed').evaluate((field) => field.matches(':focus')), false)
     // After the last button the focus leaves the dialog, and the page below could react to keys.
     await page.evaluate(() => document.addEventListener('keydown', ({ key }) => drawn.push(key)))
     for (const key of ['Tab', 'Tab', 'Tab', 'Escape', 'Escape', 'Escape']) await page.keyboard.press(key)
-    await becomes(() => page.evaluate(() => drawn), ['renderSales'])
+    await waitForValue(() => page.evaluate(() => drawn), ['renderSales'])
     await answer(page, 'wrong')
     await question(page).getByText('كلمة المرور غير صحيحة').waitFor()
     await answer(page, PASSWORD)
     await question(page).waitFor({ state: 'detached' })
-    await becomes(() => page.locator('#typed').evaluate((field) => field.matches(':focus')), true)
-    await becomes(async () => [await saved, await page.inputValue('#typed')], [201, 'لم يحفظ بعد'])
+    await waitForValue(() => page.locator('#typed').evaluate((field) => field.matches(':focus')), true)
+    await waitForValue(async () => [await saved, await page.inputValue('#typed')], [201, 'لم يحفظ بعد'])
 
     // The new session receives events again.
-    await until(async () => (await streams()) === 1)
+    await waitUntil(async () => (await streams()) === 1)
     await page.fill('#typed', '')
     const before = await page.evaluate(() => drawn.length)
     await server.api('POST', 'tenant/customers', { name: 'الشروق' })
-    await until(async () => (await page.evaluate(() => drawn.length)) > before)
+    await waitUntil(async () => (await page.evaluate(() => drawn.length)) > before)
   })
 
   it('continues only when its own user signs in again, also on another page', async () => {
@@ -370,12 +370,12 @@ describe('a session that ends under typed input', () => {
     page.on('request', (request) => asked.push(new URL(request.url()).pathname))
     await signInAs(CLERK)
     await page.evaluate(() => void fetch('/api/tenant/customers'))
-    await until(() => asked.includes('/api/auth/me'))
+    await waitUntil(() => asked.includes('/api/auth/me'))
     assert.ok(!asked.includes('/api/tenant/customers'))
     await signInAs(ADMIN)
     await question(page).waitFor({ state: 'detached' })
-    await until(() => asked.includes('/api/tenant/customers'))
-    await becomes(() => page.inputValue('#typed'), 'لم يحفظ بعد')
+    await waitUntil(() => asked.includes('/api/tenant/customers'))
+    await waitForValue(() => page.inputValue('#typed'), 'لم يحفظ بعد')
   })
 
   it('refuses another user who has taken over the user name', async () => {
@@ -393,8 +393,8 @@ describe('a session that ends under typed input', () => {
     const before = sessions()
     await answer(page, PASSWORD)
     await question(page).getByText('اسم المستخدم هذا صار لمستخدم آخر').waitFor()
-    await becomes(sessions, before)
-    await becomes(() => page.evaluate(() => localStorage.qorvelium_user), undefined)
+    await waitForValue(sessions, before)
+    await waitForValue(() => page.evaluate(() => localStorage.qorvelium_user), undefined)
     rename(CLERK, 'clerk')
     rename(ADMIN, username)
     await answer(page, PASSWORD)
@@ -417,7 +417,7 @@ describe('a session that ends under typed input', () => {
     )
     await question(page).waitFor()
     await colleague.goto(`${server.url}/app#/sales`)
-    await until(async () => (await streams()) === 1)
+    await waitUntil(async () => (await streams()) === 1)
     const asked: string[] = []
     page.on('request', (request) => asked.push(new URL(request.url()).pathname))
     for (let places = 0; places <= 3; places++) {
@@ -431,12 +431,12 @@ describe('a session that ends under typed input', () => {
       page.evaluate(() =>
         Number((globalThis as unknown as PageSession).companySettings?.number_decimal_places),
       )
-    await becomes(decimals, 3)
-    await until(() => asked.includes('/api/tenant/notifications'))
+    await waitForValue(decimals, 3)
+    await waitUntil(() => asked.includes('/api/tenant/notifications'))
     const settings = asked.filter((path) => path === '/api/tenant/settings')
     assert.ok(settings.length <= 2, `${settings.length} requests`)
     await server.api('PUT', 'tenant/settings', { number_decimal_places: 2 })
-    await becomes(decimals, 2)
+    await waitForValue(decimals, 2)
   })
 })
 
@@ -447,7 +447,7 @@ describe('the router', () => {
     for (const [address, heading, ...asked] of ADDRESSES) {
       await page.evaluate(() => drawn.splice(0))
       await goTo(page, address)
-      await becomes(
+      await waitForValue(
         async () => [await title(page), ...(await page.evaluate(() => drawn))],
         [heading, ...asked],
         address,
@@ -480,8 +480,8 @@ describe('the router', () => {
     await goTo(page, '#/sales')
     await page.getByRole('heading', { name: 'renderSales' }).waitFor()
     await page.evaluate(() => (globalThis as unknown as { answer(): void }).answer())
-    await becomes(() => page.locator('#app-view-container h2').textContent(), 'renderSales')
-    await becomes(() => page.evaluate(() => drawn), ['renderDashboard', 'renderSales'])
+    await waitForValue(() => page.locator('#app-view-container h2').textContent(), 'renderSales')
+    await waitForValue(() => page.evaluate(() => drawn), ['renderDashboard', 'renderSales'])
   })
 
   it('redraws the open screen when its link is clicked', async () => {
@@ -490,8 +490,8 @@ describe('the router', () => {
     await page.locator('#typed').focus()
     await page.evaluate(() => document.querySelector<HTMLAnchorElement>('[data-view=hr]')?.click())
     await page.getByRole('heading', { name: 'renderHr' }).waitFor()
-    await becomes(() => page.evaluate(() => document.activeElement?.id), 'app-view-container')
-    await becomes(
+    await waitForValue(() => page.evaluate(() => document.activeElement?.id), 'app-view-container')
+    await waitForValue(
       async () => (await page.evaluate(() => drawn)).slice(0, 3),
       ['renderSales', 'renderSales', 'renderHr'],
     )
@@ -507,24 +507,24 @@ describe('the router', () => {
     ] as const) {
       await page.locator('#sidebar-customize').focus()
       await page.keyboard.press('Tab')
-      await until(async () => (await widthOf()) > folded)
+      await waitUntil(async () => (await widthOf()) > folded)
       await page.getByRole('link', { name: 'المبيعات والعملاء' }).focus()
       await page.keyboard.press(key)
       await page.getByRole('heading', { name: heading }).waitFor()
-      await becomes(widthOf, folded)
-      await becomes(() => page.evaluate(() => document.activeElement?.id), 'app-view-container')
+      await waitForValue(widthOf, folded)
+      await waitForValue(() => page.evaluate(() => document.activeElement?.id), 'app-view-container')
     }
     // The pointer stays where the sidebar was. The sidebar unfolds only after the pointer has left and
     // returned.
     const sign = page.getByRole('link', { name: 'المشتريات والموردين' }).locator('svg')
     await sign.hover()
-    await until(async () => (await widthOf()) > folded)
+    await waitUntil(async () => (await widthOf()) > folded)
     await sign.click()
     await page.getByRole('heading', { name: 'renderPurchasing' }).waitFor()
-    await becomes(widthOf, folded)
+    await waitForValue(widthOf, folded)
     await page.mouse.move(100, 400)
     await sign.hover()
-    await until(async () => (await widthOf()) > folded)
+    await waitUntil(async () => (await widthOf()) > folded)
   })
 
   it('unfolds the whole sidebar even if the browser’s search has scrolled it', async () => {
@@ -533,21 +533,21 @@ describe('the router', () => {
     await menu.evaluate((folded) => folded.scrollBy({ left: -1000 }))
     await menu.hover({ position: { x: 10, y: 10 } })
     const hidden = () => menu.evaluate(({ scrollWidth, clientWidth }) => scrollWidth - clientWidth)
-    await becomes(hidden, 0)
+    await waitForValue(hidden, 0)
     assert.equal(await menu.evaluate(({ scrollLeft }) => scrollLeft), 0)
   })
 
   it('closes a dialog by the back button, and asks before leaving typed input', async () => {
     const page = await openApp('#/inventory/products')
     await page.getByRole('heading', { name: 'renderInventory' }).waitFor()
-    await becomes(() => page.title(), /^المخازن وإدارة المخزون — /)
+    await waitForValue(() => page.title(), /^المخازن وإدارة المخزون — /)
     const back = () => page.evaluate(() => history.back())
     const route = () => page.evaluate(() => location.hash)
 
     await page.locator('#sidebar-customize').click()
     await back()
     await page.locator('.modal-content').waitFor({ state: 'detached' })
-    await becomes(route, '#/inventory/products')
+    await waitForValue(route, '#/inventory/products')
 
     await page.fill('#typed', 'لم يحفظ بعد')
     const questions: string[] = []
@@ -557,8 +557,8 @@ describe('the router', () => {
     })
     await page.getByRole('link', { name: 'المبيعات والعملاء' }).click()
     await page.evaluate(() => location.reload())
-    await until(() => questions.length === 2)
-    await becomes(
+    await waitUntil(() => questions.length === 2)
+    await waitForValue(
       async () => [questions, await route(), await page.inputValue('#typed')],
       [['confirm', 'beforeunload'], '#/inventory/products', 'لم يحفظ بعد'],
     )
@@ -570,7 +570,7 @@ describe('the router', () => {
     await page.locator('#sidebar-toggle').click()
     await page.locator('#sidebar-customize').click()
     await page.locator('.modal-content').waitFor()
-    await becomes(() => page.locator('#app-sidebar:popover-open').count(), 0)
+    await waitForValue(() => page.locator('#app-sidebar:popover-open').count(), 0)
   })
 
   it('explains why a screen cannot be shown, and offers a retry', async () => {
@@ -609,12 +609,12 @@ describe('rights', () => {
     await clerk.getByText('غير مصرح بالدخول لهذه الوحدة').waitFor()
     await goTo(clerk, '#/settings/users')
     await clerk.getByText('هذه الصفحة مخصصة لمدير الشركة فقط').waitFor()
-    await becomes(() => title(clerk), 'غير مصرح بالدخول')
+    await waitForValue(() => title(clerk), 'غير مصرح بالدخول')
     await goTo(clerk, '#/about')
     await clerk.getByRole('heading', { name: 'renderAboutAndUpdates' }).waitFor()
 
-    await becomes(async () => (await links(admin)).length, SCREENS.filter(({ menu }) => menu).length)
-    await becomes(
+    await waitForValue(async () => (await links(admin)).length, SCREENS.filter(({ menu }) => menu).length)
+    await waitForValue(
       () => links(clerk),
       [
         'لوحة التحكم الرئيسية',
@@ -625,7 +625,7 @@ describe('rights', () => {
         'حول النظام والدعم الفني',
       ],
     )
-    await becomes(
+    await waitForValue(
       async () => [
         await admin.locator('#user-menu-entries a').count(),
         await clerk.locator('#user-menu-entries a').count(),
@@ -660,7 +660,7 @@ describe('the menu preferences', () => {
     await page.getByRole('checkbox', { name: 'لوحة التحكم الرئيسية' }).uncheck()
     await page.getByRole('checkbox', { name: 'دليل التطبيقات' }).uncheck()
     await page.getByRole('button', { name: 'حفظ التخصيص' }).click()
-    await until(() => held.length === 2)
+    await waitUntil(() => held.length === 2)
     const [atStart, save] = held as [Route, Route]
     const sent = save.request().postDataJSON()
     assert.deepEqual(sent, { hiddenItems: ['dashboard', 'apps'] })
@@ -669,14 +669,14 @@ describe('the menu preferences', () => {
     await atStart.fulfill(success({ hiddenItems: [] }))
 
     const first = 'المالية والمحاسبة'
-    await becomes(
+    await waitForValue(
       async () => [(await links(page))[0], await page.locator('.nav-title').first().textContent()],
       [first, 'منظومة ERP المتكاملة'],
     )
     // The next visit starts with the stored preferences, before the server has answered.
     await page.reload()
     await page.getByRole('heading', { name: 'renderSales' }).waitFor()
-    await becomes(async () => (await links(page))[0], first)
+    await waitForValue(async () => (await links(page))[0], first)
   })
 
   it('no longer store entries that the user may not open', async () => {
@@ -689,9 +689,9 @@ describe('the menu preferences', () => {
           return route.fulfill(success({ hiddenItems: ['hr', 'sales'] }))
         }),
     })
-    await until(async () => !(await links(page)).includes('المبيعات والعملاء'))
+    await waitUntil(async () => !(await links(page)).includes('المبيعات والعملاء'))
     await page.getByRole('button', { name: 'تخصيص القائمة' }).click()
-    await becomes(() => page.getByRole('checkbox', { name: 'الموارد البشرية' }).isEnabled(), false)
+    await waitForValue(() => page.getByRole('checkbox', { name: 'الموارد البشرية' }).isEnabled(), false)
     await page.getByRole('button', { name: 'إظهار الكل' }).click()
     await page.getByRole('button', { name: 'حفظ التخصيص' }).click()
     await page.getByText('تم حفظ تخصيص القائمة الجانبية بنجاح.').waitFor()
@@ -727,19 +727,19 @@ describe('the notifications', () => {
       prepare: (page) => page.route(LIST, (route) => route.fulfill(success(list))),
     })
     const badges = page.locator('#notif-badge, #notif-count-badge')
-    await until(async () => (await badges.allTextContents()).join() === '99,99 غير مقروء')
+    await waitUntil(async () => (await badges.allTextContents()).join() === '99,99 غير مقروء')
     list.push(notice('last'))
     await page.evaluate(() =>
       (globalThis as unknown as { fetchNotifications(): unknown }).fetchNotifications(),
     )
-    await becomes(() => badges.allTextContents(), ['99+', '100 غير مقروء'])
+    await waitForValue(() => badges.allTextContents(), ['99+', '100 غير مقروء'])
 
     const cards = page.locator('#notif-list article')
     const [newest, old] = await cards.allTextContents()
     assert.match(newest ?? '', /المبيعات والعملاء.*new/s)
     assert.match(old ?? '', /الموارد البشرية.*عاجل.*old/s)
-    await becomes(() => cards.last().textContent(), /read.*تمت القراءة/s)
-    await becomes(() => cards.filter({ hasText: 'undated' }).textContent(), /أمس/)
+    await waitForValue(() => cards.last().textContent(), /read.*تمت القراءة/s)
+    await waitForValue(() => cards.filter({ hasText: 'undated' }).textContent(), /أمس/)
   })
 
   it('are marked as read when opened, and stay so when an older answer arrives', async () => {
@@ -755,21 +755,21 @@ describe('the notifications', () => {
       },
     })
     const unread = [notice('a', { link: '/app/hr' }), notice('b', { link: '#/nowhere' })]
-    await until(() => held.length === 1)
+    await waitUntil(() => held.length === 1)
     await held[0]?.fulfill(success(unread))
     await page.getByRole('button', { name: 'الإشعارات' }).click()
     await page.evaluate(
       () => void (globalThis as unknown as { fetchNotifications(): unknown }).fetchNotifications(),
     )
     await page.getByRole('link', { name: 'معاينة السجل' }).click()
-    await until(() => held.length === 3)
+    await waitUntil(() => held.length === 3)
     await held[2]?.fulfill(success(unread.map((one) => ({ ...one, ...READ }))))
     await page.getByRole('heading', { name: 'renderHr' }).waitFor()
     await held[1]?.fulfill(success(unread))
 
     assert.deepEqual(marked, ['/api/tenant/notifications/a/read'])
-    await becomes(() => page.locator('#notif-dropdown').isVisible(), false)
-    await becomes(() => page.locator('#notif-badge').isVisible(), false)
+    await waitForValue(() => page.locator('#notif-dropdown').isVisible(), false)
+    await waitForValue(() => page.locator('#notif-badge').isVisible(), false)
   })
 })
 
@@ -780,12 +780,12 @@ describe('changes by others', () => {
   it('refresh the affected screen, but never over typed input', async () => {
     const sales = await openApp('#/sales')
     const purchasing = await openApp('#/purchasing')
-    await until(async () => (await streams()) === 2)
+    await waitUntil(async () => (await streams()) === 2)
     // This screen refreshes some seconds later. The clock is stopped, because a slow machine may take that
     // long.
     await holdClock(purchasing)
     await Promise.all(['أ', 'ب', 'ج'].map(addCustomer))
-    await until(async () => (await drawings(sales)) > 1)
+    await waitUntil(async () => (await drawings(sales)) > 1)
 
     await sales.locator('#typed').fill('لم يحفظ بعد')
     await sales.clock.install()
@@ -793,11 +793,11 @@ describe('changes by others', () => {
     await addCustomer('د')
     await heard
     await sales.clock.runFor(5000)
-    await becomes(() => drawings(sales), 2)
+    await waitForValue(() => drawings(sales), 2)
     await sales.locator('#typed').fill('')
     await sales.clock.runFor(1000)
     await purchasing.clock.runFor(1000)
-    await becomes(async () => [await drawings(sales), await drawings(purchasing)], [3, 1])
+    await waitForValue(async () => [await drawings(sales), await drawings(purchasing)], [3, 1])
 
     await sales.locator('#typed').fill('حُفظ')
     await addCustomer('هـ')
@@ -805,18 +805,18 @@ describe('changes by others', () => {
       const { inputSaved } = globalThis as unknown as typeof import('./typedInput.ts')
       inputSaved(document.forms[0] as HTMLFormElement)
     })
-    await until(async () => (await drawings(sales)) === 4)
+    await waitUntil(async () => (await drawings(sales)) === 4)
   })
 
   it('to company and rights reach open pages', async () => {
     const page = await openApp('#/purchasing', { userId: CLERK })
     await page.getByText('غير مصرح بالدخول لهذه الوحدة').waitFor()
-    await until(async () => (await streams()) === 1)
+    await waitUntil(async () => (await streams()) === 1)
     await server.api('PUT', 'tenant/profile', { name: 'النيل الجديدة', tax_number: '987-654' })
     const known = () =>
       page.evaluate(() => (globalThis as unknown as PageSession).currentCompany?.tax_number ?? '')
-    await becomes(known, '987-654')
-    await becomes(() => page.locator('#sidebar-company-name').textContent(), 'النيل الجديدة')
+    await waitForValue(known, '987-654')
+    await waitForValue(() => page.locator('#sidebar-company-name').textContent(), 'النيل الجديدة')
 
     const { data } = await server.api<CompanyUser[]>('GET', 'tenant/users')
     const permissions = data.find(({ id }) => id === CLERK)?.permissions ?? []
@@ -825,20 +825,20 @@ describe('changes by others', () => {
     await page.getByRole('heading', { name: 'renderPurchasing' }).waitFor()
     await server.api('PUT', `tenant/users/${CLERK}`, { permissions })
     await page.getByText('غير مصرح بالدخول لهذه الوحدة').waitFor()
-    await becomes(async () => (await links(page)).includes('المشتريات والموردين'), false)
+    await waitForValue(async () => (await links(page)).includes('المشتريات والموردين'), false)
   })
 
   it('to the company’s settings apply to open pages at once', async () => {
     const page = await openApp('#/sales')
-    await until(async () => (await streams()) === 1)
+    await waitUntil(async () => (await streams()) === 1)
     await server.api('PUT', 'tenant/settings', { number_decimal_places: 3 })
     const decimals = () =>
       page.evaluate(() =>
         Number((globalThis as unknown as PageSession).companySettings?.number_decimal_places),
       )
-    await until(async () => (await decimals()) === 3)
+    await waitUntil(async () => (await decimals()) === 3)
     await server.api('PUT', 'tenant/settings', { number_decimal_places: 2 })
-    await until(async () => (await decimals()) === 2)
+    await waitUntil(async () => (await decimals()) === 2)
   })
 
   /** Opens a page whose event stream and clock are controlled by the test. */
@@ -885,11 +885,11 @@ describe('changes by others', () => {
         }
       }
       await work(20)
-      await becomes(() => drawings(page), start, address)
+      await waitForValue(() => drawings(page), start, address)
       await work(16)
-      await becomes(() => drawings(page), start + 1, address)
+      await waitForValue(() => drawings(page), start + 1, address)
       await page.clock.runFor(6000)
-      await becomes(() => drawings(page), start + 2, address)
+      await waitForValue(() => drawings(page), start + 2, address)
     }
   })
 
@@ -899,9 +899,9 @@ describe('changes by others', () => {
     await page.evaluate(() => getSelection()?.selectAllChildren(document.querySelector('.view') as Element))
     await tell('SALES')
     await page.clock.runFor(20_000)
-    await becomes(() => drawings(page), start)
+    await waitForValue(() => drawings(page), start)
     await page.clock.runFor(11_000)
-    await becomes(() => drawings(page), start + 1)
+    await waitForValue(() => drawings(page), start + 1)
   })
 
   it('do not start a second refresh before the first has finished', async () => {
@@ -918,10 +918,10 @@ describe('changes by others', () => {
       await tell('SALES')
       await page.clock.runFor(1000)
     }
-    await becomes(() => page.evaluate(() => drawn), ['renderSales', 'asked'])
+    await waitForValue(() => page.evaluate(() => drawn), ['renderSales', 'asked'])
     await page.evaluate(() => (globalThis as unknown as { answer(): void }).answer())
     await page.clock.runFor(5000)
-    await becomes(() => page.evaluate(() => drawn), ['renderSales', 'asked', 'asked'])
+    await waitForValue(() => page.evaluate(() => drawn), ['renderSales', 'asked', 'asked'])
   })
 
   it('to the settings are loaded before the screen is redrawn', async () => {
@@ -934,7 +934,7 @@ describe('changes by others', () => {
     await page.clock.runFor(2000)
     assert.equal(await drawings(page), start)
     await question.continue()
-    await until(async () => {
+    await waitUntil(async () => {
       await page.clock.runFor(500)
       return (await drawings(page)) === start + 1
     })
@@ -947,9 +947,9 @@ describe('changes by others', () => {
       await beat()
       await page.clock.runFor(25_000)
     }
-    await becomes(connections, 1)
+    await waitForValue(connections, 1)
     await page.clock.runFor(36_000)
-    await becomes(connections, 2)
+    await waitForValue(connections, 2)
     await page.locator('#lan-topbar-pill[data-connected=false]').waitFor()
   })
 
@@ -957,9 +957,9 @@ describe('changes by others', () => {
     const { page, beat } = await openWithStream('#/sales')
     const notice = page.getByRole('alert').filter({ hasText: 'تم تحديث البرنامج' })
     await beat()
-    await becomes(() => notice.count(), 0)
+    await waitForValue(() => notice.count(), 0)
     for (let i = 0; i < 2; i++) await beat('two')
-    await becomes(() => notice.count(), 1)
+    await waitForValue(() => notice.count(), 1)
     const loaded = page.waitForEvent('load')
     await notice.getByRole('button').click()
     await loaded
@@ -969,14 +969,14 @@ describe('changes by others', () => {
     const { page, beat } = await openWithStream('#/sales')
     const notice = page.getByRole('alert').filter({ hasText: 'تمت استعادة قاعدة البيانات' })
     for (let i = 0; i < 2; i++) await beat('one 7')
-    await becomes(() => notice.count(), 0)
+    await waitForValue(() => notice.count(), 0)
     await beat('one 8')
-    await becomes(() => notice.count(), 1)
+    await waitForValue(() => notice.count(), 1)
   })
 
   it('arrive on one connection for all pages of a browser', async () => {
     const first = await openApp('#/sales')
-    await until(async () => (await streams()) === 1)
+    await waitUntil(async () => (await streams()) === 1)
     const second = await first.context().newPage()
     await second.goto(`${server.url}/app`)
     await second.waitForLoadState('networkidle')
@@ -984,7 +984,7 @@ describe('changes by others', () => {
     const heard = second.waitForRequest('**/api/tenant/notifications')
     await addCustomer('و')
     await heard
-    await until(async () => (await drawings(first)) > 1)
+    await waitUntil(async () => (await drawings(first)) > 1)
     assert.equal(await streams(), 1)
   })
 
@@ -997,7 +997,7 @@ describe('changes by others', () => {
       },
     })
     await page.waitForRequest('**/api/tenant/notifications')
-    await until(async () => (await drawings(page)) === 2)
+    await waitUntil(async () => (await drawings(page)) === 2)
   })
 
   it('are loaded if they happened before the stream was connected', async () => {
@@ -1011,18 +1011,18 @@ describe('changes by others', () => {
         })
       },
     })
-    await until(async () => (await drawings(page)) === 2)
+    await waitUntil(async () => (await drawings(page)) === 2)
   })
 
   it('cause few requests, however many there are', async () => {
     const page = await openApp('#/sales')
-    await until(async () => (await streams()) === 1)
+    await waitUntil(async () => (await streams()) === 1)
     let asked = 0
     page.on('request', (request) => {
       if (request.url().endsWith('/tenant/notifications')) asked++
     })
     for (let i = 0; i < 60; i++) await addCustomer(`عميل ${i}`)
-    await until(() => asked > 0)
+    await waitUntil(() => asked > 0)
     assert.ok(asked < 6, `${asked} requests`)
   })
 
@@ -1059,9 +1059,9 @@ describe('changes by others', () => {
     // Asking for the session would reveal that it has ended, and lead away from this page.
     assert.deepEqual([starts, questions], [1, 1])
     await notice.getByRole('button').click()
-    await until(() => starts === 2)
+    await waitUntil(() => starts === 2)
     await page.getByRole('heading', { name: 'renderSales' }).waitFor()
-    await becomes(() => notice.count(), 0)
+    await waitForValue(() => notice.count(), 0)
   })
 })
 

@@ -4,7 +4,7 @@ import type { Page } from 'playwright-core'
 import { fillBelievableYear } from '../../tests/demoYear.ts'
 import { addYear } from '../../tests/fiscal.ts'
 import { ADMIN, openPage, startServer } from '../../tests/harness.ts'
-import { becomes } from '../../tests/until.ts'
+import { waitForValue } from '../../tests/until.ts'
 import type { PageSession } from './session.ts'
 
 declare const erpModules: Record<string, (id: string) => unknown>
@@ -36,27 +36,27 @@ it('open pages follow the company to a closed year, back, and to another active 
       .connectedWorkstations
   const report = await openPage(`${server.url}/app#/reports/trial-balance`, ADMIN)
   await filters(report).locator('select').last().selectOption({ index: 1 })
-  await becomes(isHeard, 2)
+  await waitForValue(isHeard, 2)
 
   await turn('fy_2025/view')
   await notice(sales).waitFor()
-  await becomes(isOnReturns, 'true')
-  await becomes(() => newInvoice(sales).count(), 0)
-  await becomes(() => filters(report).locator('[type=date]').first().inputValue(), '2025-01-01')
+  await waitForValue(isOnReturns, 'true')
+  await waitForValue(() => newInvoice(sales).count(), 0)
+  await waitForValue(() => filters(report).locator('[type=date]').first().inputValue(), '2025-01-01')
   const stock = await open('inventory/documents')
   await notice(stock).waitFor()
-  await becomes(isHeard, 3)
+  await waitForValue(isHeard, 3)
 
   await turn('clear-viewing')
   for (const page of [sales, stock]) await notice(page).waitFor({ state: 'detached' })
-  await becomes(() => newInvoice(sales).count(), offered)
-  await becomes(isOnReturns, 'true')
+  await waitForValue(() => newInvoice(sales).count(), offered)
+  await waitForValue(isOnReturns, 'true')
   assert.match(stock.url(), /inventory\/documents$/)
 
   await turn('fy_2027/set-active')
   const activeYear = (page: Page) =>
     page.evaluate(() => (globalThis as unknown as PageSession).currentActiveFiscalYear?.id)
-  for (const page of [sales, stock]) await becomes(() => activeYear(page), 'fy_2027')
+  for (const page of [sales, stock]) await waitForValue(() => activeYear(page), 'fy_2027')
 })
 
 /** Members that post or undo a document and first open a form. */
@@ -87,7 +87,7 @@ it('opens no form for a new posting while a closed year is shown', async () => {
       .filter({ hasText: 'يمنع تسجيل أو تعديل أي حركات جديدة' })
       .first()
       .waitFor()
-    await becomes(() => page.locator('.modal-content').count(), 0)
+    await waitForValue(() => page.locator('.modal-content').count(), 0)
     await page.evaluate(() => globalThis.QorveliumNotifications?.clearAll())
   }
   await turn('clear-viewing')

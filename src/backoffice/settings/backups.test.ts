@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { describe, it } from 'node:test'
 import { COMPANY, PLATFORM_ADMIN, signIn, startServer } from '../../../tests/harness.ts'
-import { QUOTE } from '../../../tests/platform.ts'
+import { FILE_NAME_QUOTE } from '../../../tests/platform.ts'
 import { centralDb, db } from '../../db/connections.ts'
 import { computeFileHash } from '../../db/files.ts'
 import { appPaths } from '../../db/paths.ts'
@@ -49,7 +49,7 @@ describe('a manual backup', () => {
   })
 
   it('can be downloaded by its name in any alphabet', async () => {
-    const named = `نسخة ${QUOTE}الشركة${QUOTE}.bak`
+    const named = `نسخة ${FILE_NAME_QUOTE}الشركة${FILE_NAME_QUOTE}.bak`
     copyFileSync(join(folder, file.name), join(folder, named))
     const names: [asked: string, header: string][] = [
       [file.name, `attachment; filename="${file.name}"`],

@@ -5,11 +5,11 @@ import {
   addRows,
   type Chart,
   chartOf,
-  links,
+  linkedAccountCodes,
   migrate,
   namesOf,
-  OLD,
-  post,
+  OLD_COMPANY,
+  postTo,
 } from '../../../tests/oldChart.ts'
 import { db } from '../connections.ts'
 import type { Row } from '../sql.ts'
@@ -41,9 +41,9 @@ describe('migration 8: accounts for production costs', () => {
 it("migration 10 keeps a company's contact settings, even if they are empty", () => {
   addRows('company_settings', { own: { setting_key: 'contact_phone', setting_value: '' } })
   migrate(10)
-  const settings = `SELECT id FROM company_settings WHERE company_id = '${OLD}' AND setting_key LIKE 'contact_%'`
+  const settings = `SELECT id FROM company_settings WHERE company_id = '${OLD_COMPANY}' AND setting_key LIKE 'contact_%'`
   assert.deepEqual(column(`${settings} ORDER BY 1`), [
-    ...['company_name', 'email', 'location'].map((key) => `${OLD}_contact_${key}`),
+    ...['company_name', 'email', 'location'].map((key) => `${OLD_COMPANY}_contact_${key}`),
     'own',
   ])
 })
@@ -52,14 +52,17 @@ it('migration 14 marks only the root accounts as system accounts', () => {
   addChart({ 4: 'group', 411000: 'posting' })
   db.exec("UPDATE accounts SET is_system = id = '411000'")
   migrate(14)
-  assert.deepEqual(column(`SELECT is_system FROM accounts WHERE company_id = '${OLD}' ORDER BY code`), [1, 0])
+  assert.deepEqual(
+    column(`SELECT is_system FROM accounts WHERE company_id = '${OLD_COMPANY}' ORDER BY code`),
+    [1, 0],
+  )
 })
 
 it('migration 15 deletes unused example accounts and blocks their codes', () => {
   const used = ['1220001', '1220011', '123000', '123001', '123002', '2310001', '235000', '235001']
   const chart = { ...Object.fromEntries(used.map((code) => [code, 'posting'])), 123009: 'posting 123001' }
   addChart({ ...chart, 121007: 'posting' })
-  post('123002')
+  postTo('123002')
   db.exec("UPDATE accounts SET balance = -0.5 WHERE id = '123000'")
   addRows('customers', { c: { account_id: '1220001', advance_account_id: '1220011' } })
   addRows('suppliers', { s: { account_id: '2310001' } })
@@ -127,11 +130,11 @@ describe('migration 16: accounts of warehouses', () => {
   for (const [name, { chart, warehouses, expected }] of Object.entries(cases))
     it(name, () => {
       addChart(chart)
-      db.run('INSERT INTO deleted_account_codes (company_id, code) VALUES (?, ?)', OLD, '12305')
+      db.run('INSERT INTO deleted_account_codes (company_id, code) VALUES (?, ?)', OLD_COMPANY, '12305')
       addRows('warehouses', Object.fromEntries(warehouses.map((row, index) => [`w${index}`, row])))
       migrate(16)
       assert.deepEqual(
-        Object.values(links('warehouses')),
+        Object.values(linkedAccountCodes('warehouses')),
         expected.map(([code]) => code),
       )
       assert.deepEqual(

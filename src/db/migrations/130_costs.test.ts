@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { it } from 'node:test'
 import { ctxOf } from '../../../tests/harness.ts'
-import { BAG, bill, FLOUR, order, stockUp } from '../../../tests/workshop.ts'
+import { addBill, addOrder, BAG, FLOUR, stockUp } from '../../../tests/workshop.ts'
 import { issueMaterialsToProduction } from '../../manufacturing/orders/issue.ts'
 import { releaseProductionOrder } from '../../manufacturing/orders/lifecycle.ts'
 import { receiveFinishedGoods } from '../../manufacturing/orders/receipt.ts'
@@ -17,7 +17,7 @@ it('migration 130 restores the links between production moves and their reversal
   for (const product of [FLOUR, BAG]) stockUp(product, 1000)
   const day = { date: '2026-03-02' }
   for (const target of [10, 20]) {
-    const { id } = releaseProductionOrder(ctx, order(bill(), target).id)
+    const { id } = releaseProductionOrder(ctx, addOrder(addBill(), target).id)
     for (const quantity of [1, 2]) {
       issueMaterialsToProduction(ctx, id, { ...day, items: [{ productId: FLOUR, quantity }] })
       reverseMaterialIssue(ctx, id, { ...day, productId: FLOUR })

@@ -1,9 +1,9 @@
 import assert from 'node:assert/strict'
 import { after, before, describe, it, mock } from 'node:test'
-import { addRows, migrate, OLD } from '../../../tests/oldChart.ts'
+import { addRows, migrate, OLD_COMPANY } from '../../../tests/oldChart.ts'
 import { db } from '../connections.ts'
 
-const rows = (sql: string) => db.all(sql, OLD).map((row) => Object.values(row).join(' '))
+const rows = (sql: string) => db.all(sql, OLD_COMPANY).map((row) => Object.values(row).join(' '))
 const years = () => rows('SELECT start_date, end_date FROM fiscal_years WHERE company_id = ? ORDER BY 1')
 const periods = () =>
   rows(

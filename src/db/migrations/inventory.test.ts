@@ -5,13 +5,13 @@ import {
   addRows,
   type Chart,
   chartOf,
-  codesDeleted,
-  links,
+  deletedCodes,
+  linkedAccountCodes,
   migrate,
   namesOf,
-  OLD,
-  OTHER_OLD,
-  post,
+  OLD_COMPANY,
+  OTHER_OLD_COMPANY,
+  postTo,
 } from '../../../tests/oldChart.ts'
 import { db } from '../connections.ts'
 
@@ -33,8 +33,8 @@ describe('version 17', () => {
       123051: 'posting 12305',
       12306: 'posting 123',
     })
-    addChart({ 12: 'group' }, OTHER_OLD)
-    post('12302')
+    addChart({ 12: 'group' }, OTHER_OLD_COMPANY)
+    postTo('12302')
     db.exec(`UPDATE accounts SET balance = 0.0005 WHERE code = '12301';
       UPDATE accounts SET balance = 0.002 WHERE code = '12303'`)
     const voucher = { voucher_number: 'V', type: 'SUPPLIER_PAYMENT', party_name: '', amount: 1 }
@@ -55,25 +55,30 @@ describe('version 17', () => {
       12305: 'group 123',
       123051: 'posting 12305',
     })
-    assert.deepEqual(links('warehouses'), { w1: null, w2: '12302' })
+    assert.deepEqual(linkedAccountCodes('warehouses'), { w1: null, w2: '12302' })
     assert.equal(
       log.mock.calls[0]?.arguments[0],
       '[Migration 17] Preserving warehouse account with historical transactions: 12302 - حساب 12302 (JLs: 1, Bal: 0)',
     )
-    assert.deepEqual(chartOf(OTHER_OLD), { 12: 'group' })
+    assert.deepEqual(chartOf(OTHER_OLD_COMPANY), { 12: 'group' })
   })
 })
 
 describe('version 18', () => {
   it('gives every warehouse an account of its own company', () => {
     addChart({ 12: 'group', 123: 'posting', 125: 'posting 12' })
-    addChart({ 125: 'posting' }, OTHER_OLD)
+    addChart({ 125: 'posting' }, OTHER_OLD_COMPANY)
     addRows('warehouses', { none: {}, own: { account_id: '125' }, foreign: { account_id: "125'" } })
-    addRows('warehouses', { other: { company_id: OTHER_OLD } })
+    addRows('warehouses', { other: { company_id: OTHER_OLD_COMPANY } })
     migrate(18)
-    assert.deepEqual(links('warehouses'), { none: '1200', own: '125', foreign: '1200', other: '1200' })
+    assert.deepEqual(linkedAccountCodes('warehouses'), {
+      none: '1200',
+      own: '125',
+      foreign: '1200',
+      other: '1200',
+    })
     assert.deepEqual(chartOf(), { 12: 'group', 123: 'group', 125: 'posting 12', 1200: 'posting 123' })
-    assert.deepEqual(chartOf(OTHER_OLD), { 123: 'group', 125: 'posting', 1200: 'posting 123' })
+    assert.deepEqual(chartOf(OTHER_OLD_COMPANY), { 123: 'group', 125: 'posting', 1200: 'posting 123' })
   })
 })
 
@@ -90,7 +95,7 @@ describe('default warehouses', () => {
     ],
     ['named in an invoice', () => addRows('purchase_invoices', { i: { warehouse_id: 'w' } }), [true, true]],
     ['that contain a lot', () => lot(), [true, true]],
-    ['whose account has entries', () => post('123000'), [false, true]],
+    ['whose account has entries', () => postTo('123000'), [false, true]],
   ]
   const product = () => addRows('products', { p: {} })
   const stock = (quantity: number) => {
@@ -110,7 +115,7 @@ describe('default warehouses', () => {
         addRows('warehouses', { w: { code: 'WH-01', account_id: '123000' } })
         use()
         migrate(version)
-        assert.deepEqual(links('warehouses'), survives[index] ? { w: '123000' } : {})
+        assert.deepEqual(linkedAccountCodes('warehouses'), survives[index] ? { w: '123000' } : {})
         assert.equal('123000' in chartOf(), version === 26 || survives[index])
       })
 })
@@ -118,7 +123,7 @@ describe('default warehouses', () => {
 describe('version 26', () => {
   it('gives every warehouse its own account below the inventory group', () => {
     addChart({ 1: 'group', 12: 'group 1', 123: 'group 12', 1200: 'posting 123', 129: 'posting 12' })
-    db.exec(`INSERT INTO deleted_account_codes (company_id, code) VALUES ('${OLD}', '123000')`)
+    db.exec(`INSERT INTO deleted_account_codes (company_id, code) VALUES ('${OLD_COMPANY}', '123000')`)
     addRows('warehouses', {
       b: { name: 'طنطا', created_at: '2024', account_id: '1200' },
       a: { name: ' مخزون — القاهرة', created_at: '2023', account_id: '12' },
@@ -127,7 +132,12 @@ describe('version 26', () => {
     })
     addRows('sales_invoices', { i: { warehouse_id: 'main' } })
     migrate(26)
-    assert.deepEqual(links('warehouses'), { main: '123000', a: '123001', b: '123002', own: '129' })
+    assert.deepEqual(linkedAccountCodes('warehouses'), {
+      main: '123000',
+      a: '123001',
+      b: '123002',
+      own: '129',
+    })
     assert.deepEqual(namesOf('123000', '123001', '123002'), [
       ['مخزون — المستودع', 'Inventory - المستودع'],
       ['مخزون — القاهرة', 'Inventory - مخزون — القاهرة'],
@@ -135,7 +145,7 @@ describe('version 26', () => {
     ])
     assert.deepEqual(chartOf()[129], 'posting 123')
     assert.equal(chartOf()[1200], undefined)
-    assert.deepEqual(codesDeleted(), ['1200', '123000'])
+    assert.deepEqual(deletedCodes(), ['1200', '123000'])
   })
 
   it('deactivates the common account if it is used, and keeps the accounts below it', () => {
@@ -148,7 +158,7 @@ describe('version 26', () => {
       1200: 'closed 123',
       1250: 'posting 123',
     })
-    assert.deepEqual(codesDeleted(), [])
+    assert.deepEqual(deletedCodes(), [])
   })
 })
 
@@ -168,16 +178,16 @@ describe('the common account 1200', () => {
   for (const [version, before, used, after, lines] of cases)
     it(`with ${used.join(' and ') || 'no'} lines becomes ${Object.keys(after)} in version ${version}`, () => {
       addChart(before)
-      if (used.length > 0) post(...used)
+      if (used.length > 0) postTo(...used)
       addRows('warehouses', { w: { name: 'المعادي', account_id: before['123000'] && '123000' } })
       migrate(version)
       assert.deepEqual(chartOf(), { 12: 'group', 123: 'group 12', ...after })
       assert.deepEqual(
         column(`SELECT code FROM journal_lines JOIN accounts ON accounts.id = account_id
-          WHERE company_id = '${OLD}' ORDER BY journal_lines.rowid`),
+          WHERE company_id = '${OLD_COMPANY}' ORDER BY journal_lines.rowid`),
         lines,
       )
-      assert.deepEqual(links('warehouses'), { w: '123000' })
+      assert.deepEqual(linkedAccountCodes('warehouses'), { w: '123000' })
       assert.deepEqual(namesOf('123000'), [['المعادي', 'المعادي']])
     })
 })
@@ -247,7 +257,7 @@ describe('version 28', () => {
     assert.deepEqual(
       Object.fromEntries(
         db
-          .all(`SELECT code, category FROM accounts WHERE company_id = '${OLD}'`)
+          .all(`SELECT code, category FROM accounts WHERE company_id = '${OLD_COMPANY}'`)
           .map(({ code, category }) => [code, category]),
       ),
       {
@@ -279,10 +289,10 @@ describe('version 28', () => {
 describe('versions 17 to 33 together', () => {
   it('keep the entries of goods and of work in progress', () => {
     addChart({ 1: 'group', 12: 'group 1', 123: 'group 12', 1200: 'posting 12', 1250: 'posting 1200' })
-    post('1200', '1250')
+    postTo('1200', '1250')
     addRows('warehouses', { a: { name: 'الإسكندرية', account_id: '1200' }, b: { name: 'دمياط' } })
     migrate(17, 33)
-    assert.deepEqual(links('warehouses'), { a: '123000', b: '123001' })
+    assert.deepEqual(linkedAccountCodes('warehouses'), { a: '123000', b: '123001' })
     const inventory = Object.entries(chartOf()).filter(([, account]) => account.endsWith(' 123'))
     assert.deepEqual(Object.fromEntries(inventory), {
       1250: 'posting 123',
@@ -291,7 +301,7 @@ describe('versions 17 to 33 together', () => {
     })
     assert.deepEqual(
       column(`SELECT code FROM journal_lines JOIN accounts ON accounts.id = account_id
-        WHERE company_id = '${OLD}' ORDER BY code`),
+        WHERE company_id = '${OLD_COMPANY}' ORDER BY code`),
       ['123000', '1250'],
     )
   })

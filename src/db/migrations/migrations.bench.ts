@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import { report } from '../../../tests/bench.ts'
+import { reportTime } from '../../../tests/bench.ts'
 import { initDatabase } from '../bootstrap.ts'
 import { db } from '../connections.ts'
 import { appPaths } from '../paths.ts'
@@ -21,7 +21,7 @@ const newFiles = timesOf((round) => {
   db.switchPath(join(appPaths().home, `${round}.db`))
   initDatabase()
 })
-report('an empty file reaches the current version', newFiles, 1500)
+reportTime('an empty file reaches the current version', newFiles, 1500)
 
 db.exec(`INSERT INTO companies (id) VALUES ('a');
   INSERT INTO fiscal_years (id, company_id, start_date, end_date) VALUES ('f', 'a', '2026-01-01', '2026-12-31');
@@ -32,4 +32,4 @@ const starts = timesOf(() => {
   db.close()
   initDatabase()
 })
-report('a warm start with 200,000 stock moves', starts, 150)
+reportTime('a warm start with 200,000 stock moves', starts, 150)

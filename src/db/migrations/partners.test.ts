@@ -4,20 +4,21 @@ import {
   addChart,
   addRows,
   chartOf,
-  codesDeleted,
-  links,
+  deletedCodes,
+  linkedAccountCodes,
   migrate,
   namesOf,
-  OLD,
-  OTHER_OLD,
-  post,
+  OLD_COMPANY,
+  OTHER_OLD_COMPANY,
+  postTo,
 } from '../../../tests/oldChart.ts'
 import { db } from '../connections.ts'
 import { blockCodes } from './chart.ts'
 
 const balances = (...codes: string[]) =>
   codes.map(
-    (code) => db.get('SELECT balance FROM accounts WHERE company_id = ? AND code = ?', OLD, code)?.balance,
+    (code) =>
+      db.get('SELECT balance FROM accounts WHERE company_id = ? AND code = ?', OLD_COMPANY, code)?.balance,
   )
 
 describe('version 19', () => {
@@ -47,7 +48,7 @@ describe('version 19', () => {
       otherGroup: { name: 'آخر', account_id: '231000', supplier_type: 'FOREIGN' },
     })
     migrate(19)
-    assert.deepEqual(links('suppliers'), {
+    assert.deepEqual(linkedAccountCodes('suppliers'), {
       known: '2310002',
       first: '23100020',
       same: '23100020',
@@ -76,7 +77,7 @@ describe('version 19', () => {
       2100: 'posting 231001',
       2200: 'posting 2',
     })
-    assert.deepEqual(chartOf(OTHER_OLD), {
+    assert.deepEqual(chartOf(OTHER_OLD_COMPANY), {
       23: 'group',
       231: 'group 23',
       231000: 'group 231',
@@ -90,7 +91,7 @@ describe('version 21', () => {
     addChart({ 2: 'group', 23: 'group 2', 233: 'group 23', 2331: 'group 233', 235: 'posting 2' })
     addChart({ 235001: 'posting 235', 235009: 'posting 235' })
     db.exec("UPDATE accounts SET name_ar = 'سلمى' WHERE code IN ('235001', '235009')")
-    blockCodes(db.getDatabase(), OLD, '235010')
+    blockCodes(db.getDatabase(), OLD_COMPANY, '235010')
     addRows('employees', {
       young: { name: 'كريم', created_at: '2025' },
       b: { first_name: ' منى', last_name: 'علي ', created_at: '2024' },
@@ -101,9 +102,9 @@ describe('version 21', () => {
       elsewhere: { name: 'بعيد', created_at: '2023', account_id: '2331' },
       group: { name: 'عام', created_at: '2023', account_id: '235' },
     })
-    addRows('employees', { alone: { company_id: OTHER_OLD } })
+    addRows('employees', { alone: { company_id: OTHER_OLD_COMPANY } })
     migrate(21)
-    assert.deepEqual(links('employees'), {
+    assert.deepEqual(linkedAccountCodes('employees'), {
       holder: '235001',
       namesake: '235009',
       third: '235011',
@@ -120,14 +121,14 @@ describe('version 21', () => {
     ])
     const { 235: employees, 2331: moved, 235011: own } = chartOf()
     assert.deepEqual([employees, moved, own], ['group 23', 'posting 235', 'posting 235'])
-    assert.deepEqual(chartOf(OTHER_OLD), { 23: 'group', 235: 'group 23', 235004: 'posting 235' })
-    assert.deepEqual(codesDeleted(), ['235000', '235001', '235002', '235003', '235010'])
+    assert.deepEqual(chartOf(OTHER_OLD_COMPANY), { 23: 'group', 235: 'group 23', 235004: 'posting 235' })
+    assert.deepEqual(deletedCodes(), ['235000', '235001', '235002', '235003', '235010'])
   })
 
   it('only blocks codes in a company without accounts and employees', () => {
     migrate(21)
     assert.deepEqual(chartOf(), {})
-    assert.deepEqual(codesDeleted(), ['235000', '235001', '235002', '235003'])
+    assert.deepEqual(deletedCodes(), ['235000', '235001', '235002', '235003'])
   })
 })
 
@@ -135,7 +136,7 @@ describe('version 22', () => {
   it('gives customers that share an account their own, except for the oldest', () => {
     addChart({ 122: 'group', 122000: 'posting 122', 1220005: 'posting 122000', 122000007: 'posting 122000' })
     addChart({ 122001: 'posting 122', 1100: 'posting', 231000: 'posting' })
-    addChart({ 1100: 'posting', 122000: 'group' }, OTHER_OLD)
+    addChart({ 1100: 'posting', 122000: 'group' }, OTHER_OLD_COMPANY)
     db.exec("UPDATE accounts SET balance = 900 WHERE code = '1100'")
     addRows('customers', {
       late: { name: 'ج', created_at: '2023', account_id: '1100', balance: 40 },
@@ -146,13 +147,13 @@ describe('version 22', () => {
       none: { account_id: null },
       none2: { account_id: null },
     })
-    const company_id = OTHER_OLD
+    const company_id = OTHER_OLD_COMPANY
     addRows('customers', {
       first: { company_id, created_at: '1', account_id: "1100'" },
       noGroup: { company_id, created_at: '2', account_id: "1100'", sector: 'EXTERNAL' },
     })
     migrate(22)
-    assert.deepEqual(links('customers'), {
+    assert.deepEqual(linkedAccountCodes('customers'), {
       early: '1100',
       late: '122000008',
       public: '122001001',
@@ -177,12 +178,12 @@ describe('version 22', () => {
 describe('version 23', () => {
   it('deletes the collective account 2310010, or deactivates it if it is used', () => {
     addChart({ 231: 'group', 231001: 'posting 231', 2310010: 'posting 231001', 1220010: 'posting' })
-    addChart({ 2310010: 'posting' }, OTHER_OLD)
-    addRows('suppliers', { s: { company_id: OTHER_OLD, account_id: "2310010'" } })
+    addChart({ 2310010: 'posting' }, OTHER_OLD_COMPANY)
+    addRows('suppliers', { s: { company_id: OTHER_OLD_COMPANY, account_id: "2310010'" } })
     migrate(23)
     assert.deepEqual(chartOf(), { 231: 'group', 231001: 'group 231', 1220010: 'posting' })
-    assert.deepEqual(chartOf(OTHER_OLD), { 2310010: 'closed' })
-    assert.deepEqual([codesDeleted(), codesDeleted(OTHER_OLD)], [['2310010'], []])
+    assert.deepEqual(chartOf(OTHER_OLD_COMPANY), { 2310010: 'closed' })
+    assert.deepEqual([deletedCodes(), deletedCodes(OTHER_OLD_COMPANY)], [['2310010'], []])
     assert.deepEqual(namesOf('1220010', '231001'), [
       ['عملاء خارجيون (متنوعون)', 'External Customers (Sundry)'],
       ['موردون خارجيون', 'Foreign Suppliers'],
@@ -204,8 +205,8 @@ describe('version 24', () => {
       2311000: 'closed',
     })
     db.exec("UPDATE accounts SET name_ar = 'موردون متنوعون', balance = 5 WHERE code = '2311000'")
-    blockCodes(db.getDatabase(), OLD, '1221000', '1221002', '2311000')
-    post('1220010')
+    blockCodes(db.getDatabase(), OLD_COMPANY, '1221000', '1221002', '2311000')
+    postTo('1220010')
     migrate(24)
     assert.deepEqual(chartOf(), {
       122: 'group',
@@ -218,7 +219,7 @@ describe('version 24', () => {
       231001: 'group',
       2311000: 'posting 231001',
     })
-    assert.deepEqual(codesDeleted(), ['1221002'])
+    assert.deepEqual(deletedCodes(), ['1221002'])
     assert.deepEqual(namesOf('1221000', '1221003', '2311000'), [
       ['عملاء خارجيون (متنوعون)', 'External Customers (Sundry)'],
       ['حساب 1221000', null],
@@ -243,7 +244,7 @@ describe('version 31', () => {
   it('releases the first codes of customers and suppliers, and ensures the account for the cost of goods sold', () => {
     addChart({ 3: 'group', 31: 'posting 3', 311006: 'group 31', 122000: 'posting', 1220000: 'group' })
     addChart({ 231000: 'posting', 2310000: 'group', 23100001: 'posting 2310000' })
-    blockCodes(db.getDatabase(), OLD, '1220001', '1220004', '2310003')
+    blockCodes(db.getDatabase(), OLD_COMPANY, '1220001', '1220004', '2310003')
     migrate(31)
     assert.deepEqual(chartOf(), {
       3: 'group',
@@ -256,8 +257,8 @@ describe('version 31', () => {
       2310000: 'group',
       23100001: 'posting 2310000',
     })
-    assert.deepEqual(chartOf(OTHER_OLD), { 31: 'group', 311: 'group 31', 311006: 'posting 311' })
-    assert.deepEqual(codesDeleted(), ['1220004'])
+    assert.deepEqual(chartOf(OTHER_OLD_COMPANY), { 31: 'group', 311: 'group 31', 311006: 'posting 311' })
+    assert.deepEqual(deletedCodes(), ['1220004'])
     assert.deepEqual(namesOf('311006'), [['حساب 311006', null]])
   })
 })
@@ -265,24 +266,24 @@ describe('version 31', () => {
 describe('version 32', () => {
   it('deletes empty rent accounts, and releases codes of customers without entries', () => {
     addChart({ 324001: 'group', 3240010: 'posting 324001', 324002: 'group', 3240020: 'posting 324002' })
-    addChart({ 3240010: 'posting', 1220007: 'posting' }, OTHER_OLD)
+    addChart({ 3240010: 'posting', 1220007: 'posting' }, OTHER_OLD_COMPANY)
     db.exec(`UPDATE accounts SET balance = 10 WHERE id = '3240020'`)
-    blockCodes(db.getDatabase(), OLD, '122000', '1220000', '1220007', '1220008', '2310001')
-    post("1220007'", "3240010'")
+    blockCodes(db.getDatabase(), OLD_COMPANY, '122000', '1220000', '1220007', '1220008', '2310001')
+    postTo("1220007'", "3240010'")
     migrate(32)
     assert.deepEqual(chartOf(), { 324001: 'posting', 324002: 'group', 3240020: 'posting 324002' })
-    assert.deepEqual(chartOf(OTHER_OLD), { 3240010: 'posting', 1220007: 'posting' })
-    assert.deepEqual(codesDeleted(), ['122000', '1220000', '1220007', '2310001'])
+    assert.deepEqual(chartOf(OTHER_OLD_COMPANY), { 3240010: 'posting', 1220007: 'posting' })
+    assert.deepEqual(deletedCodes(), ['122000', '1220000', '1220007', '2310001'])
   })
 })
 
 describe('version 33', () => {
   it('deletes account 125004 and blocks its code, unless it is used', () => {
     addChart({ 125: 'posting', 125004: 'posting 125' })
-    addChart({ 125004: 'posting' }, OTHER_OLD)
-    addRows('customers', { c: { company_id: OTHER_OLD, advance_account_id: "125004'" } })
+    addChart({ 125004: 'posting' }, OTHER_OLD_COMPANY)
+    addRows('customers', { c: { company_id: OTHER_OLD_COMPANY, advance_account_id: "125004'" } })
     migrate(33)
-    assert.deepEqual([chartOf(), chartOf(OTHER_OLD)], [{ 125: 'group' }, { 125004: 'posting' }])
-    assert.deepEqual([codesDeleted(), codesDeleted(OTHER_OLD)], [['125004'], []])
+    assert.deepEqual([chartOf(), chartOf(OTHER_OLD_COMPANY)], [{ 125: 'group' }, { 125004: 'posting' }])
+    assert.deepEqual([deletedCodes(), deletedCodes(OTHER_OLD_COMPANY)], [['125004'], []])
   })
 })

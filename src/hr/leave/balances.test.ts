@@ -6,7 +6,7 @@ import assert from 'node:assert/strict'
 import { it } from 'node:test'
 import { round } from '../../../core/numbers.ts'
 import { COMPANY, ctxOf } from '../../../tests/harness.ts'
-import { pick, random } from '../../../tests/random.ts'
+import { pick, randomBelow } from '../../../tests/random.ts'
 import { db } from '../../db/connections.ts'
 import { insertRow } from '../../db/rows.ts'
 import { Refusal } from '../../http/refusal.ts'
@@ -25,7 +25,7 @@ for (const id of PEOPLE)
   insertRow('employees', { id, company_id: COMPANY, code: id, name: id, status: 'ACTIVE' })
 const types = getLeaveTypes(ctx, {}).map(({ id }) => id)
 
-const randomDays = (): number => (random(80) - 20) / 8
+const randomDays = (): number => (randomBelow(80) - 20) / 8
 const randomBalanceKey = () => ({ employee_id: pick(PEOPLE), leave_type_id: pick(types), year: pick(YEARS) })
 
 function withRandomRequest(act: (id: string) => unknown): void {
@@ -35,14 +35,14 @@ function withRandomRequest(act: (id: string) => unknown): void {
 
 const OPERATIONS: Record<string, () => unknown> = {
   request: () => {
-    const [year, day] = [pick(YEARS), 10 + random(19)]
-    const start_date = pick([`${year}-0${1 + random(9)}-${day}`, `${year}-12-30`])
+    const [year, day] = [pick(YEARS), 10 + randomBelow(19)]
+    const start_date = pick([`${year}-0${1 + randomBelow(9)}-${day}`, `${year}-12-30`])
     const end_date = start_date.endsWith('12-30') ? `${year + 1}-01-02` : start_date
     const days = { start_date, end_date, days_count: pick([undefined, 0.5, 3]) }
     createLeaveRequest(ctx, { ...randomBalanceKey(), ...days })
   },
   approve: () =>
-    withRandomRequest((id) => approveLeaveRequest(ctx, id, { sync_attendance: random(2) === 0 })),
+    withRandomRequest((id) => approveLeaveRequest(ctx, id, { sync_attendance: randomBelow(2) === 0 })),
   reject: () => withRandomRequest((id) => rejectLeaveRequest(ctx, id, {})),
   reverse: () => withRandomRequest((id) => reverseLeaveRequest(ctx, id, {})),
   adjust: () =>
@@ -51,8 +51,8 @@ const OPERATIONS: Record<string, () => unknown> = {
       [pick(['opening_balance', 'accrued_days', 'carried_forward_days', 'manual_adjustment_days'])]:
         randomDays(),
     }),
-  accrue: () => runLeaveAccrual(ctx, { year: pick(YEARS), months_elapsed: 1 + random(12) }),
-  entitle: () => updateLeaveType(ctx, pick(types), { annual_entitlement_days: 5 + random(30) }),
+  accrue: () => runLeaveAccrual(ctx, { year: pick(YEARS), months_elapsed: 1 + randomBelow(12) }),
+  entitle: () => updateLeaveType(ctx, pick(types), { annual_entitlement_days: 5 + randomBelow(30) }),
 }
 
 /** Reads the stored rows, because the services would update the balances first. */

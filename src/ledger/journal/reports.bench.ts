@@ -1,4 +1,4 @@
-import { compare, report } from '../../../tests/bench.ts'
+import { compare, reportTime } from '../../../tests/bench.ts'
 import { fillYear, readAccountDays } from '../../../tests/busyYear.ts'
 import { COMPANY } from '../../../tests/company.ts'
 import { getJournalEntries } from './queries.ts'
@@ -13,4 +13,4 @@ const times = Array.from({ length: 20 }, () => {
   getJournalEntries(COMPANY, { limit: 50 })
   return performance.now() - start
 })
-report('The first page of the journal', times, 50)
+reportTime('The first page of the journal', times, 50)

@@ -5,7 +5,7 @@ import { sum } from '../../../core/aggregates.ts'
 import { round } from '../../../core/numbers.ts'
 import { assertBooksAgree } from '../../../tests/books.ts'
 import { COMPANY, ctxOf } from '../../../tests/harness.ts'
-import { BAG, BREAD, bill, FLOUR, order, SALT, SHOP, stockUp } from '../../../tests/workshop.ts'
+import { addBill, addOrder, BAG, BREAD, FLOUR, SALT, SHOP, stockUp } from '../../../tests/workshop.ts'
 import { db } from '../../db/connections.ts'
 import { setProductCost } from '../../stock/cost.ts'
 import { getProduct } from '../../stock/products/products.ts'
@@ -36,7 +36,7 @@ const booked = (orderId: string, account: string): number =>
 type Row = Record<string, number> & { rawMaterialId?: string }
 
 it('the actual cost is the same in the order, the order list, the reports and the ledger', async () => {
-  const { id } = releaseProductionOrder(ctx, order(bill(), 100).id)
+  const { id } = releaseProductionOrder(ctx, addOrder(addBill(), 100).id)
   const issue = (productId: string, quantity: number, cost_price: number) => {
     db.transaction(() => setProductCost(ctx, productId, cost_price))
     issueMaterialsToProduction(ctx, id, { items: [{ productId, quantity }] })

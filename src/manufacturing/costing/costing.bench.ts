@@ -1,5 +1,5 @@
 /** Costs 10,000 orders with 20 materials each, and lists them with these costs. */
-import { report } from '../../../tests/bench.ts'
+import { reportTime } from '../../../tests/bench.ts'
 import { addBusyWorkshop } from '../../../tests/busyWorkshop.ts'
 import { COMPANY } from '../../../tests/company.ts'
 import { db } from '../../db/connections.ts'
@@ -17,7 +17,7 @@ function measure(name: string, work: () => unknown, agreedMs: number): void {
     work()
     return performance.now() - start
   })
-  report(name, times, agreedMs)
+  reportTime(name, times, agreedMs)
 }
 
 const costAll = () => {

@@ -3,7 +3,7 @@ import { it } from 'node:test'
 import { round } from '../../../core/numbers.ts'
 import { assertBooksAgree, assertStockAgrees } from '../../../tests/books.ts'
 import { COMPANY, ctxOf } from '../../../tests/harness.ts'
-import { BAG, BREAD, bill, FLOUR, order, SALT, SHOP, STORE } from '../../../tests/workshop.ts'
+import { addBill, addOrder, BAG, BREAD, FLOUR, SALT, SHOP, STORE } from '../../../tests/workshop.ts'
 import { settings } from '../../company/settings.ts'
 import { db } from '../../db/connections.ts'
 import { createDocument } from '../../stock/documents/drafts.ts'
@@ -63,8 +63,8 @@ const costOf = (productId: string) => getProduct(COMPANY, productId)?.cost_price
 it('finished goods keep their production cost until a user changes it', async () => {
   receive(FLOUR, 105, 2)
   receive(BAG, 10, 0.5)
-  const recipe = bill()
-  const { id } = order(recipe, 10)
+  const recipe = addBill()
+  const { id } = addOrder(recipe, 10)
   releaseProductionOrder(ctx, id)
   issueMaterialsToProduction(ctx, id, {})
   receiveFinishedGoods(ctx, id, { quantity: 10 })
@@ -94,10 +94,10 @@ it('finished goods keep their production cost until a user changes it', async ()
 it('a higher cost of a component leaves existing stock of other products unchanged', async () => {
   settings.write(COMPANY, 'manufacturing_gl_posting_enabled', 'true', 'manufacturing')
   const items = [{ rawMaterialId: BREAD, quantity: 1 }]
-  bill({ finishedProductId: SALT, outputUnit: 'kg', yieldQuantity: 1, items })
+  addBill({ finishedProductId: SALT, outputUnit: 'kg', yieldQuantity: 1, items })
   receive(SALT, 4, 400)
   receive(BAG, 10, 7)
-  const { id } = order(bill({ laborCost: 0, overheadCost: 0 }), 10, { startDate: '2026-03-02' })
+  const { id } = addOrder(addBill({ laborCost: 0, overheadCost: 0 }), 10, { startDate: '2026-03-02' })
   releaseProductionOrder(ctx, id)
   issueMaterialsToProduction(ctx, id, {})
   issueMaterialsToProduction(ctx, id, { items: [{ productId: FLOUR, quantity: 95 }] })
@@ -108,7 +108,7 @@ it('a higher cost of a component leaves existing stock of other products unchang
 
 it('returned materials are valued at their issue cost, despite later price changes', async () => {
   receive(BAG, 10, 7)
-  const { id } = order(bill(), 10)
+  const { id } = addOrder(addBill(), 10)
   releaseProductionOrder(ctx, id)
   issueMaterialsToProduction(ctx, id, {})
   receive(FLOUR, 100, 4)

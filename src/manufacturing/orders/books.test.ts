@@ -7,7 +7,7 @@ import { it } from 'node:test'
 import { round } from '../../../core/numbers.ts'
 import { assertBooksAgree, assertStockAgrees } from '../../../tests/books.ts'
 import { COMPANY, ctxOf } from '../../../tests/harness.ts'
-import { BAG, BREAD, bill, FLOUR, order, SALT, SHOP, STORE, stockUp } from '../../../tests/workshop.ts'
+import { addBill, addOrder, BAG, BREAD, FLOUR, SALT, SHOP, STORE, stockUp } from '../../../tests/workshop.ts'
 import { settings } from '../../company/settings.ts'
 import { db } from '../../db/connections.ts'
 import { Refusal } from '../../http/refusal.ts'
@@ -27,7 +27,7 @@ const ctx = ctxOf()
 
 // Three decimal places reveal amounts that are rounded to two.
 settings.write(COMPANY, 'number_decimal_places', '3', 'general')
-const bomId = bill()
+const bomId = addBill()
 for (const product of [FLOUR, BAG, SALT]) stockUp(product, 100_000)
 const lotId = createLot(ctx, { productId: FLOUR, lotNumber: 'L1', initialQuantity: 5000 }).id
 
@@ -47,7 +47,7 @@ const ids: string[] = []
 
 const steps = {
   plan() {
-    const { id } = order(bomId, 10 + random(40))
+    const { id } = addOrder(bomId, 10 + random(40))
     ids.push(releaseProductionOrder(ctx, id).id)
   },
   issueAll: (id: string) => issueMaterialsToProduction(ctx, id, { date: date() }),

@@ -4,7 +4,7 @@ import { getLocalDateString } from '../../../core/dates.ts'
 import { round } from '../../../core/numbers.ts'
 import { assertBooksAgree, assertStockAgrees } from '../../../tests/books.ts'
 import { COMPANY, ctxOf, OTHER_COMPANY, startServer } from '../../../tests/harness.ts'
-import { BAG, BREAD, bill, FLOUR, order, SALT, SHOP, STORE, stockUp } from '../../../tests/workshop.ts'
+import { addBill, addOrder, BAG, BREAD, FLOUR, SALT, SHOP, STORE, stockUp } from '../../../tests/workshop.ts'
 import { settings } from '../../company/settings.ts'
 import { db } from '../../db/connections.ts'
 import { insertRow, updateRow } from '../../db/rows.ts'
@@ -32,7 +32,7 @@ import { mentionsRecovery, recordScrapAndLoss } from './scrap.ts'
 import { canChangeStatus, updateProductionOrderStatus } from './status.ts'
 
 const ctx = ctxOf()
-const bread = bill()
+const bread = addBill()
 for (const product of [FLOUR, BAG, SALT]) stockUp(product, 1000)
 // Returns at another unit cost change the average cost of flour.
 beforeEach(() => db.transaction(() => setProductCost(ctx, FLOUR, 2)))
@@ -46,7 +46,7 @@ const refuses = (work: () => unknown, message: string | RegExp) =>
 
 /** Creates a released order for bread. Each loaf takes 0.5 kg of flour at 2 and a bag at 0.5. */
 const releasedOrder = (quantity = 100, more: Data = {}) =>
-  releaseProductionOrder(ctx, order(bread, quantity, more).id)
+  releaseProductionOrder(ctx, addOrder(bread, quantity, more).id)
 const issue = (id: string, data: Data = {}) => issueMaterialsToProduction(ctx, id, data)
 const issueFlour = (id: string, quantity: number, more: Data = {}) =>
   issue(id, { items: [{ productId: FLOUR, quantity, ...more }] })
@@ -93,7 +93,7 @@ describe('planning an order', () => {
     ],
   ]
   for (const [how, { quantity, ...data }, expected] of plans)
-    it(how, () => assert.partialDeepStrictEqual(order(bread, quantity as number, data), expected))
+    it(how, () => assert.partialDeepStrictEqual(addOrder(bread, quantity as number, data), expected))
 
   const refused: [string, Data, string][] = [
     [
@@ -112,16 +112,16 @@ describe('planning an order', () => {
   ]
   insertRow('warehouses', { id: 'wh_other', company_id: OTHER_COMPANY, code: 'W', name: 'W' })
   for (const [what, data, message] of refused)
-    it(`refuses ${what}`, () => refuses(() => order(bread, 5, data), message))
+    it(`refuses ${what}`, () => refuses(() => addOrder(bread, 5, data), message))
 
   it('adds up the lines of the bill that name the same material', () => {
-    const twice = bill({
+    const twice = addBill({
       items: [
         { rawMaterialId: FLOUR, quantity: 2, scrapPercentage: 5 },
         { rawMaterialId: FLOUR, quantity: 4 },
       ],
     })
-    const { id, materialIssues } = order(twice, 25)
+    const { id, materialIssues } = addOrder(twice, 25)
     assert.deepEqual(
       materialIssues.map(({ planned_quantity }) => planned_quantity),
       [15.25],
@@ -132,20 +132,20 @@ describe('planning an order', () => {
       [15.25],
     )
     createBom(ctx, { name: 'غيرها', finishedProductId: BREAD, items: [{ rawMaterialId: SALT, quantity: 1 }] })
-    refuses(() => order(twice, 1), 'معطلة حالياً')
+    refuses(() => addOrder(twice, 1), 'معطلة حالياً')
     updateRow('boms', bread, { is_active: 1 })
   })
 
   it('numbers the orders of each day consecutively', () => {
-    const { id, order_number } = order(bread, 1)
+    const { id, order_number } = addOrder(bread, 1)
     const today = getLocalDateString(undefined, 'Africa/Cairo').replaceAll('-', '')
     assert.match(order_number, new RegExp(`^PRD-${today}-\\d{4}$`))
     updateRow('production_orders', id, { order_number: `PRD-${today}-0041` })
-    assert.equal(order(bread, 1).order_number, `PRD-${today}-0042`)
+    assert.equal(addOrder(bread, 1).order_number, `PRD-${today}-0042`)
   })
 
   it('recalculates an edited draft, and refuses changes after the release', () => {
-    const { id } = order(bread, 3, { unit: 'PACK', notes: 'أولى' })
+    const { id } = addOrder(bread, 3, { unit: 'PACK', notes: 'أولى' })
     const edited = updateProductionOrder(ctx, id, { quantity: 60 })
     assert.partialDeepStrictEqual(edited, {
       target_quantity: 60,
@@ -161,7 +161,7 @@ describe('planning an order', () => {
 
 describe('the status of an order', () => {
   it('changes to released only if all materials are in stock or shortage is allowed', async () => {
-    const { id } = order(bread, 5000)
+    const { id } = addOrder(bread, 5000)
     refuses(
       () => releaseProductionOrder(ctx, id),
       /\(prd_bag\|?.*المتاح: \d+، المطلوب: 2500|prd_flour.*المطلوب: 2500/,
@@ -179,14 +179,14 @@ describe('the status of an order', () => {
   it('changes to released despite a shortage caused by rounding', () => {
     insertRow('products', { id: 'prd_seed', company_id: COMPANY, name: 'سمسم', unit: 'kg' })
     stockUp('prd_seed', 0.3)
-    const seeded = bill({ yieldQuantity: 1, items: [{ rawMaterialId: 'prd_seed', quantity: 0.1 }] })
-    const { id } = releaseProductionOrder(ctx, order(seeded, 3).id)
+    const seeded = addBill({ yieldQuantity: 1, items: [{ rawMaterialId: 'prd_seed', quantity: 0.1 }] })
+    const { id } = releaseProductionOrder(ctx, addOrder(seeded, 3).id)
     assert.equal(issue(id).status, 'IN_PROGRESS')
     updateRow('boms', bread, { is_active: 1 })
   })
 
   it('changes from draft to completed in fixed steps', () => {
-    const { id } = order(bread, 10)
+    const { id } = addOrder(bread, 10)
     refuses(() => startProductionOrder(ctx, id), 'يجب إطلاق أمر الإنتاج')
     releaseProductionOrder(ctx, id)
     refuses(() => releaseProductionOrder(ctx, id), 'بحالة (RELEASED)')
@@ -447,7 +447,10 @@ describe('returning materials', () => {
 describe('other costs of an order', () => {
   it('uses the default hourly rates without a cost centre', () => {
     const { id } = releasedOrder()
-    refuses(() => recordDirectLaborAndOverhead(ctx, order(bread, 1).id, { laborHours: 1 }), 'بحالة (DRAFT)')
+    refuses(
+      () => recordDirectLaborAndOverhead(ctx, addOrder(bread, 1).id, { laborHours: 1 }),
+      'بحالة (DRAFT)',
+    )
     refuses(() => recordDirectLaborAndOverhead(ctx, id, { laborHours: -2 }), 'لا تقل عن الصفر')
     refuses(() => recordDirectLaborAndOverhead(ctx, id, { laborHours: 1, costCenterId: 'x' }), 'مركز التكلفة')
     const loaded = recordDirectLaborAndOverhead(ctx, id, {
@@ -531,7 +534,7 @@ describe('other costs of an order', () => {
 })
 
 it('a changed bill applies to drafts, but not to orders already released', () => {
-  const own = bill({ laborCost: 0, overheadCost: 0, items: [{ rawMaterialId: FLOUR, quantity: 5 }] })
+  const own = addBill({ laborCost: 0, overheadCost: 0, items: [{ rawMaterialId: FLOUR, quantity: 5 }] })
   const change = (more: Data) =>
     updateBom(ctx, own, {
       name: 'خبز',
@@ -544,8 +547,8 @@ it('a changed bill applies to drafts, but not to orders already released', () =>
     const { costing, materialIssues } = getProductionOrder(COMPANY, id) as ProductionOrderDetails
     return [costing.plannedTotalCost, materialIssues.map(({ planned_quantity }) => planned_quantity)]
   }
-  const begun = order(own, 60).id
-  const draft = order(own, 60).id
+  const begun = addOrder(own, 60).id
+  const draft = addOrder(own, 60).id
   releaseProductionOrder(ctx, begun)
   issue(begun)
   change({
@@ -610,7 +613,7 @@ describe('ending an order', () => {
       [WIP, VARIANCE].map((code) => bookedAmount(id, code)),
       [0, 105],
     )
-    refuses(() => closeProductionOrder(ctx, order(bread, 1).id), 'بحالة (DRAFT)')
+    refuses(() => closeProductionOrder(ctx, addOrder(bread, 1).id), 'بحالة (DRAFT)')
   })
 
   it('completes the order with a receipt marked as the last, even below the planned quantity', () => {
@@ -699,7 +702,7 @@ it('services are issued without a change of stock', () => {
     { rawMaterialId: FLOUR, quantity: 5 },
     { rawMaterialId: baking, quantity: 1 },
   ]
-  const { id } = releaseProductionOrder(ctx, order(bill({ items }), 100).id)
+  const { id } = releaseProductionOrder(ctx, addOrder(addBill({ items }), 100).id)
   const inventory = () =>
     round(
       db.get<{ balance: number }>('SELECT balance FROM accounts WHERE code = ?', accountOf(STORE))?.balance,
@@ -722,10 +725,10 @@ it('a shortage caused by rounded invoice quantities does not prevent the release
   insertRow('products', { id: 'prd_board', company_id: COMPANY, name: 'خشب', sku: 'BOARD', ...board })
   stockUp('prd_board', 8.93)
   const items = [{ rawMaterialId: 'prd_board', quantity: 8.9304 }]
-  const door = bill({ yieldQuantity: 1, items })
-  const { id } = releaseProductionOrder(ctx, order(door, 1).id)
+  const door = addBill({ yieldQuantity: 1, items })
+  const { id } = releaseProductionOrder(ctx, addOrder(door, 1).id)
   assert.equal(lineOf(issue(id), 'prd_board')?.status, 'COMPLETED')
   assert.equal(stockOf('prd_board'), 0)
   assertBooksAgree('a door of three boards')
-  refuses(() => releaseProductionOrder(ctx, order(door, 1).id), 'لعدم توفر رصيد كافٍ')
+  refuses(() => releaseProductionOrder(ctx, addOrder(door, 1).id), 'لعدم توفر رصيد كافٍ')
 })

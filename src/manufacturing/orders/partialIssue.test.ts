@@ -5,7 +5,7 @@ import assert from 'node:assert/strict'
 import { it } from 'node:test'
 import { assertBooksAgree } from '../../../tests/books.ts'
 import { COMPANY, ctxOf } from '../../../tests/harness.ts'
-import { BAG, bill, FLOUR, order, stockUp } from '../../../tests/workshop.ts'
+import { addBill, addOrder, BAG, FLOUR, stockUp } from '../../../tests/workshop.ts'
 import { db } from '../../db/connections.ts'
 import { setProductCost } from '../../stock/cost.ts'
 import { closeProductionOrder } from './ending.ts'
@@ -24,7 +24,7 @@ costs(FLOUR, 100)
 costs(BAG, 10)
 
 /** For ten pieces. Each takes 1 kg of flour at 100, a bag at 10 and wages of 5. */
-const recipe = bill({
+const recipe = addBill({
   laborCost: 50,
   overheadCost: 0,
   items: [
@@ -37,7 +37,7 @@ type Act = readonly [kind: 'flour' | 'bags' | 'back' | 'spoil' | 'make' | 'price
 
 function run(acts: readonly Act[]): { id: string; paid: number[] } {
   costs(FLOUR, 100)
-  const { id } = releaseProductionOrder(ctx, order(recipe, 10).id)
+  const { id } = releaseProductionOrder(ctx, addOrder(recipe, 10).id)
   const issue = (productId: string) => (quantity: number) =>
     issueMaterialsToProduction(ctx, id, { items: [{ productId, quantity }] })
   const steps: Record<Act[0], (quantity: number) => unknown> = {

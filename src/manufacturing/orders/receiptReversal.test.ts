@@ -3,7 +3,7 @@ import { it } from 'node:test'
 import { assertBooksAgree, assertStockAgrees } from '../../../tests/books.ts'
 import { addYear } from '../../../tests/fiscal.ts'
 import { COMPANY, ctxOf, TODAY } from '../../../tests/harness.ts'
-import { BAG, BREAD, bill, FLOUR, order, SHOP, STORE, stockUp } from '../../../tests/workshop.ts'
+import { addBill, addOrder, BAG, BREAD, FLOUR, SHOP, STORE, stockUp } from '../../../tests/workshop.ts'
 import { db } from '../../db/connections.ts'
 import { getLots } from '../../stock/lots/lots.ts'
 import { getSerials } from '../../stock/lots/serials.ts'
@@ -17,10 +17,10 @@ import { receiveFinishedGoods } from './receipt.ts'
 import { reverseFinishedGoodsReceipt } from './receiptReversal.ts'
 
 const ctx = ctxOf()
-const bomId = bill()
+const bomId = addBill()
 for (const product of [FLOUR, BAG]) stockUp(product, 1000)
 const started = () => {
-  const { id } = releaseProductionOrder(ctx, order(bomId, 10).id)
+  const { id } = releaseProductionOrder(ctx, addOrder(bomId, 10).id)
   return issueMaterialsToProduction(ctx, id, {}).id
 }
 const bread = () => availableStock(COMPANY, { productId: BREAD, warehouseId: SHOP })
@@ -96,7 +96,7 @@ it('reverses a receipt of last year in that year if its balances were not carrie
   const date = '2025-12-30'
   for (const productId of [FLOUR, BAG])
     createStockMove(ctx, { type: 'IN', productId, warehouseId: STORE, quantity: 10, date })
-  const { id } = releaseProductionOrder(ctx, order(bomId, 10, { startDate: date }).id)
+  const { id } = releaseProductionOrder(ctx, addOrder(bomId, 10, { startDate: date }).id)
   issueMaterialsToProduction(ctx, id, {})
   receiveFinishedGoods(ctx, id, { quantity: 10 })
   undo(id)

@@ -5,7 +5,7 @@ import { round } from '../../../core/numbers.ts'
 import { assertBooksAgree, assertStockAgrees } from '../../../tests/books.ts'
 import { addEntry, addYear } from '../../../tests/fiscal.ts'
 import { COMPANY, ctxOf, TODAY } from '../../../tests/harness.ts'
-import { order, STORE } from '../../../tests/workshop.ts'
+import { addOrder, STORE } from '../../../tests/workshop.ts'
 import { settings } from '../../company/settings.ts'
 import { db } from '../../db/connections.ts'
 import { insertRow } from '../../db/rows.ts'
@@ -64,7 +64,7 @@ function buyAndIssueBoards({ day = '2026-03-05', unitCost }: { day?: string; uni
   })
   const sale = { warehouse_id: STORE, invoice_date: day, auto_post: true }
   const mistake = createInvoice(ctx, SIDES.purchases, purchase(10_000)).id
-  const orderId = releaseProductionOrder(ctx, order(bomId, 10, { destinationWarehouseId: STORE }).id).id
+  const orderId = releaseProductionOrder(ctx, addOrder(bomId, 10, { destinationWarehouseId: STORE }).id).id
   issueMaterialsToProduction(ctx, orderId, {
     items: [{ productId: board, quantity: 10, unitCost }],
     date: day,

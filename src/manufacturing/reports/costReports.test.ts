@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { describe, it } from 'node:test'
 import { COMPANY, ctxOf } from '../../../tests/harness.ts'
-import { BAG, BREAD, bill, FLOUR, order, SALT, SHOP, STORE, stockUp } from '../../../tests/workshop.ts'
+import { addBill, addOrder, BAG, BREAD, FLOUR, SALT, SHOP, STORE, stockUp } from '../../../tests/workshop.ts'
 import { db } from '../../db/connections.ts'
 import { insertRow, updateRow } from '../../db/rows.ts'
 import { recomputeStockDays } from '../../db/stockDays.ts'
@@ -16,14 +16,15 @@ import { getReport } from './registry.ts'
 import { openRun } from './run.ts'
 
 const ctx = ctxOf()
-const bread = bill()
+const bread = addBill()
 updateRow('products', BREAD, { sale_price: 5 })
 for (const product of [FLOUR, BAG]) stockUp(product, 1000)
 
 /**
  * Releases an order. Ten loaves are planned at 21: 10 for flour, 5 for bags, 4 for labour and 2 for overhead.
  */
-const releaseOrder = (quantity: number): string => releaseProductionOrder(ctx, order(bread, quantity).id).id
+const releaseOrder = (quantity: number): string =>
+  releaseProductionOrder(ctx, addOrder(bread, quantity).id).id
 
 /** Produced as planned. */
 const finished = releaseOrder(100)
@@ -42,7 +43,7 @@ returnMaterialsFromProduction(ctx, wasteful, { items: [{ productId: BAG, quantit
 receiveFinishedGoods(ctx, wasteful, { quantity: 20 })
 
 const released = releaseOrder(10)
-const draft = order(bread, 10).id
+const draft = addOrder(bread, 10).id
 const cancelled = releaseOrder(10)
 cancelProductionOrder(ctx, cancelled, {})
 

@@ -3,7 +3,7 @@ import assert from 'node:assert/strict'
 import { it } from 'node:test'
 import { sum } from '../../../core/aggregates.ts'
 import { COMPANY, ctxOf } from '../../../tests/harness.ts'
-import { BAG, bill, FLOUR, order, SALT, stockUp } from '../../../tests/workshop.ts'
+import { addBill, addOrder, BAG, FLOUR, SALT, stockUp } from '../../../tests/workshop.ts'
 import { issueMaterialsToProduction } from '../orders/issue.ts'
 import { releaseProductionOrder } from '../orders/lifecycle.ts'
 import { receiveFinishedGoods } from '../orders/receipt.ts'
@@ -16,13 +16,13 @@ import { openRun } from './run.ts'
 
 const ctx = ctxOf()
 for (const product of [FLOUR, BAG, SALT]) stockUp(product, 1000)
-const recipe = bill({
+const recipe = addBill({
   items: [
     { rawMaterialId: BAG, quantity: 10, itemCategory: 'PACKAGING' },
     { rawMaterialId: FLOUR, quantity: 5, scrapPercentage: 10 },
   ],
 })
-const start = (quantity: number) => releaseProductionOrder(ctx, order(recipe, quantity).id).id
+const start = (quantity: number) => releaseProductionOrder(ctx, addOrder(recipe, quantity).id).id
 const issue = (id: string, date: string, ...items: [productId: string, quantity: number][]) =>
   issueMaterialsToProduction(ctx, id, {
     date,

@@ -6,7 +6,7 @@ import assert from 'node:assert/strict'
 import { it } from 'node:test'
 import { addYear } from '../../../tests/fiscal.ts'
 import { COMPANY, ctxOf } from '../../../tests/harness.ts'
-import { BAG, bill, FLOUR, order, STORE, stockUp } from '../../../tests/workshop.ts'
+import { addBill, addOrder, BAG, FLOUR, STORE, stockUp } from '../../../tests/workshop.ts'
 import { db } from '../../db/connections.ts'
 import { v74 } from '../../db/migrations/074_days_of_receipts_and_scrap.ts'
 import { insertRow, updateRow } from '../../db/rows.ts'
@@ -25,12 +25,12 @@ import { openRun } from './run.ts'
 
 const ctx = ctxOf()
 addYear(2027)
-const bread = bill()
+const bread = addBill()
 for (const product of [FLOUR, BAG]) stockUp(product, 1000)
 
 /** Starts an order for ten loaves at 2.10 each. */
 function start(startDate: string, more: { endDate?: string; finished?: string } = {}): string {
-  const { id } = releaseProductionOrder(ctx, order(bread, 10, { startDate, ...more }).id)
+  const { id } = releaseProductionOrder(ctx, addOrder(bread, 10, { startDate, ...more }).id)
   issueMaterialsToProduction(ctx, id, { date: startDate })
   if (more.finished) receiveFinishedGoods(ctx, id, { quantity: 10, date: more.finished })
   return id
@@ -40,7 +40,7 @@ const orders = {
   early: start('2026-12-01', { endDate: '2027-01-31', finished: '2026-12-28' }),
   late: start('2026-12-15', { endDate: '2026-12-24', finished: '2027-01-05' }),
   open: start('2026-12-20', { endDate: '2026-12-30' }),
-  planned: releaseProductionOrder(ctx, order(bread, 10, { startDate: '2027-01-10' }).id).id,
+  planned: releaseProductionOrder(ctx, addOrder(bread, 10, { startDate: '2027-01-10' }).id).id,
 }
 
 it('the order list contains open orders in both years, also if they were planned for the next one', () => {
@@ -54,7 +54,7 @@ it('the order list contains open orders in both years, also if they were planned
 })
 
 it('a draft entered in January for December is listed in both years until it ends', () => {
-  const { id } = order(bread, 10, { startDate: '2026-12-31' })
+  const { id } = addOrder(bread, 10, { startDate: '2026-12-31' })
   updateRow('production_orders', id, { created_at: '2027-01-02 08:00:00' })
   const years = () =>
     ['fy_2026', 'fy_2027'].filter((fiscalYearId) =>
@@ -139,7 +139,7 @@ it('each year has its own stock and unit costs', async () => {
 
   const flour = async (key: string, year: string) =>
     (await report(key, year)).rows.find((row) => Object.values(row).includes(FLOUR))
-  const { id } = order(bread, 260, { startDate: '2027-01-12' })
+  const { id } = addOrder(bread, 260, { startDate: '2027-01-12' })
   for (const year of ['', 'fy_2027', 'ALL'])
     assert.partialDeepStrictEqual(await flour('4', year), { availableWarehouseStock: 30 }, year)
   assert.throws(() => releaseProductionOrder(ctx, id), /المتاح: 30، المطلوب: 130/)

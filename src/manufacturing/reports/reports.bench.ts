@@ -2,7 +2,7 @@
  * Runs every report over 10,000 orders, with and without filters, including the values that the filters
  * offer.
  */
-import { report } from '../../../tests/bench.ts'
+import { reportTime } from '../../../tests/bench.ts'
 import { addBusyWorkshop } from '../../../tests/busyWorkshop.ts'
 import { COMPANY } from '../../../tests/company.ts'
 import { readFilters } from './filters.ts'
@@ -24,5 +24,5 @@ for (const { key } of REPORTS)
       await getReport(key, openRun(COMPANY, readFilters({ fiscalYearId: 'ALL', ...query })))
       times.push(performance.now() - start)
     }
-    report(`${key}, ${what}`, times, 1000)
+    reportTime(`${key}, ${what}`, times, 1000)
   }

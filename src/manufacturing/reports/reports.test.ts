@@ -3,7 +3,7 @@ import assert from 'node:assert/strict'
 import { before, describe, it, mock } from 'node:test'
 import { addBusyWorkshop } from '../../../tests/busyWorkshop.ts'
 import { COMPANY, ctxOf, OTHER_COMPANY, PLATFORM_ADMIN, startServer } from '../../../tests/harness.ts'
-import { BAG, BREAD, bill, FLOUR, order, SALT, SHOP, STORE, stockUp } from '../../../tests/workshop.ts'
+import { addBill, addOrder, BAG, BREAD, FLOUR, SALT, SHOP, STORE, stockUp } from '../../../tests/workshop.ts'
 import { db } from '../../db/connections.ts'
 import { insertRow, updateRow } from '../../db/rows.ts'
 import type { Row } from '../../db/sql.ts'
@@ -32,7 +32,7 @@ const ctx = ctxOf()
  * Ten loaves take 10 bags at 0.5 and 5 kg of flour at 2 plus 10 % scrap, with 4 for labour and 2 for
  * overhead.
  */
-const bread = bill({
+const bread = addBill({
   items: [
     { rawMaterialId: BAG, quantity: 10, itemCategory: 'PACKAGING' },
     { rawMaterialId: FLOUR, quantity: 5, scrapPercentage: 10 },
@@ -42,7 +42,7 @@ stockUp(FLOUR, 65)
 stockUp(BAG, 100)
 
 /** Received 55 kg of flour, returned 5 and lost 3. 60 of 100 loaves are finished, and 2 were rejected. */
-const started = releaseProductionOrder(ctx, order(bread, 100).id).id
+const started = releaseProductionOrder(ctx, addOrder(bread, 100).id).id
 issueMaterialsToProduction(ctx, started, {})
 returnMaterialsFromProduction(ctx, started, { items: [{ productId: FLOUR, quantity: 5 }] })
 recordScrapAndLoss(ctx, started, { productId: FLOUR, quantity: 3, reason: 'رطوبة', date: '2026-03-05' })
@@ -53,8 +53,8 @@ receiveFinishedGoods(ctx, started, {
   date: '2026-03-05',
 })
 
-const draft = order(bread, 20).id
-const cancelled = order(bread, 10).id
+const draft = addOrder(bread, 20).id
+const cancelled = addOrder(bread, 10).id
 cancelProductionOrder(ctx, cancelled, {})
 
 // All rows get a date in the active fiscal year.
@@ -329,7 +329,7 @@ describe('a material on two lines of a bill', () => {
       { rawMaterialId: SALT, quantity: 4 },
     ]
     stockUp(SALT, 100)
-    orderId = releaseProductionOrder(ctx, order(bill({ items }), 10).id).id
+    orderId = releaseProductionOrder(ctx, addOrder(addBill({ items }), 10).id).id
     issueMaterialsToProduction(ctx, orderId, { items: [{ productId: SALT, quantity: 6.6 }] })
     // Only one bill of a product can be active, so the previous one is activated again.
     updateRow('boms', bread, { is_active: 1 })
@@ -371,7 +371,7 @@ it('scrap without a material has a row of its own', async () => {
 })
 
 it('rows of an order without a bill show its remaining data', async () => {
-  const { id: orderId } = order(bread, 10)
+  const { id: orderId } = addOrder(bread, 10)
   updateRow('production_orders', orderId, { bom_id: null })
   const flour = (await report('8', { orderId, rawMaterialId: FLOUR })).rows[0]
   assert.partialDeepStrictEqual(flour, { plannedQuantity: 5.5, plannedScrapQuantity: 0, plannedCost: 11 })
@@ -391,7 +391,7 @@ it('the number of queries does not grow with the number of orders', async () => 
     return counts
   }
   const before = await queries()
-  for (let i = 0; i < 5; i++) order(bread, 10)
+  for (let i = 0; i < 5; i++) addOrder(bread, 10)
   assert.deepEqual(await queries(), before)
   mock.restoreAll()
 })

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { it } from 'node:test'
 import { assertBooksAgree, assertPayAgrees } from '../../../tests/books.ts'
 import { COMPANY, ctxOf } from '../../../tests/harness.ts'
-import { pick, random } from '../../../tests/random.ts'
+import { pick, randomBelow } from '../../../tests/random.ts'
 import { db } from '../../db/connections.ts'
 import { insertRow, updateRow } from '../../db/rows.ts'
 import { Refusal } from '../../http/refusal.ts'
@@ -50,7 +50,7 @@ const randomRunId = (...states: string[]) =>
   pick(getPayrollRuns(ctx, {}).filter(({ status }) => states.includes(status)))?.id ?? ''
 
 /** A random amount with cents, or none for the default amount. */
-const randomAmount = (most: number) => (random(3) ? { amount: (1 + random(most * 100)) / 100 } : {})
+const randomAmount = (most: number) => (randomBelow(3) ? { amount: (1 + randomBelow(most * 100)) / 100 } : {})
 
 /** Lowers an instalment, or raises it by no more than the last other open instalment can balance. */
 function changeAmount(): void {
@@ -61,7 +61,7 @@ function changeAmount(): void {
   const most = scheduled_amount + (other?.remaining_amount ?? 0) - paid_amount
   overrideAdvanceInstallment(ctx, id, {
     reason: 'تعديل',
-    scheduled_amount: paid_amount + random(most * 100 + 1) / 100,
+    scheduled_amount: paid_amount + randomBelow(most * 100 + 1) / 100,
   })
 }
 
@@ -69,7 +69,7 @@ function changeAmount(): void {
  * Pays a month without a posted run by hand, in full or in part, with or without a deduction for advances.
  */
 function payByHand(): void {
-  const month = 4 + random(9)
+  const month = 4 + randomBelow(9)
   const runs = getPayrollRuns(ctx, { month: String(month) })
   if (runs.some(({ status }) => ['POSTED', 'PAID'].includes(status))) return
   createPayrollRecord(ctx, {
@@ -78,7 +78,7 @@ function payByHand(): void {
     year: 2026,
     auto_post: true,
     basic_salary: pick([SALARY, SALARY / 3]),
-    advances: pick([undefined, 1 + random(2000)]),
+    advances: pick([undefined, 1 + randomBelow(2000)]),
   })
 }
 
@@ -95,16 +95,16 @@ const STEPS = {
   request: () =>
     createEmployeeAdvance(ctx, {
       employee_id: pick(EMPLOYEES),
-      principal_amount: (1 + random(300000)) / 100,
-      installments_count: 1 + random(6),
+      principal_amount: (1 + randomBelow(300000)) / 100,
+      installments_count: 1 + randomBelow(6),
       treasury_account_id: '121000',
-      repayment_start_date: `2026-0${4 + random(5)}-${28 + random(3)}`,
+      repayment_start_date: `2026-0${4 + randomBelow(5)}-${28 + randomBelow(3)}`,
     }),
-  approve: () => approveEmployeeAdvance(ctx, randomAdvanceId('PENDING'), { auto_disburse: random(2) }),
+  approve: () => approveEmployeeAdvance(ctx, randomAdvanceId('PENDING'), { auto_disburse: randomBelow(2) }),
   reject: () => rejectEmployeeAdvance(ctx, randomAdvanceId('PENDING'), {}),
   payOut: () =>
     disburseEmployeeAdvance(ctx, randomAdvanceId('PENDING', 'APPROVED'), {
-      disbursed_amount: random(2) ? (1 + random(300000)) / 100 : undefined,
+      disbursed_amount: randomBelow(2) ? (1 + randomBelow(300000)) / 100 : undefined,
     }),
   repay: () =>
     recordAdvanceRepayment(ctx, randomAdvanceId('DISBURSED', 'PARTIALLY_REPAID'), randomAmount(1500)),
@@ -113,16 +113,16 @@ const STEPS = {
     recordAdvanceRepayment(ctx, advance_id, { installment_id: id, ...randomAmount(300) })
   },
   review: () =>
-    reviewAdvanceInstallmentForPayroll(ctx, randomInstallment().id, { approved: random(2) === 1 }),
+    reviewAdvanceInstallmentForPayroll(ctx, randomInstallment().id, { approved: randomBelow(2) === 1 }),
   move: () =>
     overrideAdvanceInstallment(ctx, randomInstallment().id, {
       reason: 'تأجيل',
-      payroll_month: 4 + random(9),
+      payroll_month: 4 + randomBelow(9),
       payroll_year: 2026,
       status: pick(['SCHEDULED', undefined]),
     }),
   changeAmount,
-  calculateMonth: () => createPayrollRun(ctx, { payroll_month: 4 + random(9), payroll_year: 2026 }),
+  calculateMonth: () => createPayrollRun(ctx, { payroll_month: 4 + randomBelow(9), payroll_year: 2026 }),
   recalculateMonth: () => recalculatePayrollRun(ctx, randomRunId('CALCULATED', 'APPROVED'), {}),
   approveMonth: () => approvePayrollRun(ctx, randomRunId('CALCULATED'), {}),
   payMonth: () => postPayrollRun(ctx, randomRunId('APPROVED'), {}),
@@ -152,7 +152,7 @@ it('instalments, advances and ledger agree after each random step', () => {
   for (const _ of EMPLOYEES) STEPS.request()
   for (let i = 0; i < 1500; i++) {
     const step = pick(Object.keys(STEPS) as (keyof typeof STEPS)[])
-    if (RARE.includes(step) && random(4)) continue
+    if (RARE.includes(step) && randomBelow(4)) continue
     try {
       STEPS[step]()
       done.set(step, (done.get(step) ?? 0) + 1)

@@ -2,7 +2,7 @@
  * The notifications of a company with 100,000 invoices and journal entries, of which some 2,000 and 100 cause
  * one.
  */
-import { report } from '../../../tests/bench.ts'
+import { reportTime } from '../../../tests/bench.ts'
 import { fillYear } from '../../../tests/busyYear.ts'
 import { COMPANY, ctxOf } from '../../../tests/harness.ts'
 import { getNotificationsForUser } from './notifications.ts'
@@ -18,4 +18,4 @@ const times = Array.from({ length: 20 }, () => {
   getNotificationsForUser(COMPANY, ctx)
   return performance.now() - start
 })
-report('Notifications among 100,000 invoices and entries', times, 50)
+reportTime('Notifications among 100,000 invoices and entries', times, 50)

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { beforeEach, describe, it } from 'node:test'
 import { assertStockAgrees } from '../../../tests/books.ts'
-import { addYear, beforeItsYear, clearCalendar } from '../../../tests/fiscal.ts'
+import { addYear, clearCalendar, withYearUntilNext } from '../../../tests/fiscal.ts'
 import { COMPANY, ctxOf, OTHER_COMPANY } from '../../../tests/harness.ts'
 import { settings } from '../../company/settings.ts'
 import { db } from '../../db/connections.ts'
@@ -186,7 +186,7 @@ describe('a stock move', () => {
   })
 
   it('counts in the active year until the fiscal year of its date is created', () => {
-    beforeItsYear(2026, () => move({ type: 'IN', quantity: 5, date: '2027-01-02' }))
+    withYearUntilNext(2026, () => move({ type: 'IN', quantity: 5, date: '2027-01-02' }))
     const heldIn = (fiscalYearId: string) => availableStock(COMPANY, { productId: TEA, fiscalYearId })
     assert.equal(heldIn('fy_2026'), 5)
     const { id } = createFiscalYear(ctx, { name: '2027', start_date: '2027-01-01', end_date: '2027-12-31' })

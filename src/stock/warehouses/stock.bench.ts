@@ -1,5 +1,5 @@
 import { compare } from '../../../tests/bench.ts'
-import { fillStock, MAIN } from '../../../tests/busyStock.ts'
+import { fillStock, MAIN_WAREHOUSE } from '../../../tests/busyStock.ts'
 import { COMPANY } from '../../../tests/company.ts'
 import { db } from '../../db/connections.ts'
 import { getWarehouseStock } from './stock.ts'
@@ -9,13 +9,13 @@ fillStock()
 /** The baseline: plain queries that read the same rows and sum up the quantities. */
 compare(
   'The stock report among 20,000 products and 200,000 moves',
-  () => getWarehouseStock(COMPANY, MAIN),
+  () => getWarehouseStock(COMPANY, MAIN_WAREHOUSE),
   () => {
     db.all(
       `SELECT * FROM products product LEFT JOIN warehouse_stock stock
          ON stock.company_id = product.company_id AND stock.warehouse_id = ? AND stock.product_id = product.id
        WHERE product.company_id = ? ORDER BY name`,
-      MAIN,
+      MAIN_WAREHOUSE,
       COMPANY,
     )
     db.all(
@@ -23,7 +23,7 @@ compare(
        WHERE company_id = ? AND fiscal_year_id = 'fy_2026' AND ? IN (warehouse_id, destination_warehouse_id)
        GROUP BY +product_id`,
       COMPANY,
-      MAIN,
+      MAIN_WAREHOUSE,
     )
   },
   2,

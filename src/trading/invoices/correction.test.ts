@@ -9,7 +9,7 @@ import { assertBooksAgree, assertStockAgrees } from '../../../tests/books.ts'
 import { TODAY } from '../../../tests/company.ts'
 import { addYear } from '../../../tests/fiscal.ts'
 import { COMPANY, ctxOf } from '../../../tests/harness.ts'
-import { pick, random } from '../../../tests/random.ts'
+import { pick, randomBelow } from '../../../tests/random.ts'
 import { settings } from '../../company/settings.ts'
 import { db } from '../../db/connections.ts'
 import { insertRow } from '../../db/rows.ts'
@@ -216,7 +216,11 @@ it('goods added to a sale get the cost of its day, and later purchases do not ch
 })
 
 /** Uses only a few days, so that counts fall before and after other moves of the same day. */
-const anyForm = (): Form => ({ quantity: 1 + random(30), day: 2 + random(5), place: pick([STORE, SHOP]) })
+const anyForm = (): Form => ({
+  quantity: 1 + randomBelow(30),
+  day: 2 + randomBelow(5),
+  place: pick([STORE, SHOP]),
+})
 
 function anyHistory(): Step[] {
   const steps: Step[] = [bought]
@@ -225,7 +229,7 @@ function anyHistory(): Step[] {
     const what = pick(['purchase', 'count', 'count', 'sale', 'correction', 'correction'] as const)
     if (what === 'purchase' || what === 'count') steps.push({ ...anyForm(), what })
     else if (what === 'sale') steps.push({ ...anyForm(), what, sale: ++sold })
-    else if (sold > 0) steps.push({ ...anyForm(), what, sale: 1 + random(sold) })
+    else if (sold > 0) steps.push({ ...anyForm(), what, sale: 1 + randomBelow(sold) })
   }
   return steps
 }

@@ -1,7 +1,7 @@
 /** Measures sales in a company with 5,000 products, at first and after 100,000 invoices in five years. */
-import { compare, report } from '../../../tests/bench.ts'
+import { compare, reportTime } from '../../../tests/bench.ts'
 import { COMPANY, TODAY } from '../../../tests/company.ts'
-import { keepStock } from '../../../tests/keptStock.ts'
+import { recomputeStoredStock } from '../../../tests/keptStock.ts'
 import { ctxOf } from '../../../tests/users.ts'
 import { newRowId } from '../../db/codes.ts'
 import type { AnyRow } from '../../db/connection.ts'
@@ -46,7 +46,7 @@ db.transaction(() => {
     COMPANY,
   )
 })
-keepStock()
+recomputeStoredStock()
 
 let sold = 0
 const sell = () =>
@@ -130,7 +130,7 @@ function grow(): void {
 
 compare('Creating and posting a sale of five products', sell, bare, 4)
 grow()
-keepStock()
+recomputeStoredStock()
 // Merge the log first, as would have happened over the years.
 checkpointWal()
 analyzeTables({ isAtRest: true })
@@ -141,4 +141,4 @@ const times = Array.from({ length: 20 }, () => {
   getInvoices(COMPANY, SIDES.sales, { limit: '20' })
   return performance.now() - start
 })
-report('The first page of 100,000 invoices', times, 50)
+reportTime('The first page of 100,000 invoices', times, 50)

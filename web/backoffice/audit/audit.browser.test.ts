@@ -7,7 +7,7 @@ import { logSuperAdminAudit } from '../../../src/audit/backOffice.ts'
 import { centralDb } from '../../../src/db/connections.ts'
 import { appPaths } from '../../../src/db/paths.ts'
 import { COMPANY, openPage, PLATFORM_ADMIN, startServer, TODAY, tokenOf } from '../../../tests/harness.ts'
-import { becomes } from '../../../tests/until.ts'
+import { waitForValue } from '../../../tests/until.ts'
 
 const { url } = await startServer()
 
@@ -46,25 +46,25 @@ before(() => {
 
 test('the log can be searched and paged without losing what is being typed', async () => {
   const page = await openAudit()
-  await becomes(() => rows(page).count(), 25)
+  await waitForValue(() => rows(page).count(), 25)
   await page.getByRole('button', { name: 'التالي' }).click()
   await page.getByText('صفحة 2 من 2').waitFor()
-  await becomes(() => rows(page).count(), 3)
+  await waitForValue(() => rows(page).count(), 3)
 
   const search = page.getByPlaceholder('ابحث بالمستخدم')
   await search.fill("O'Neil")
   await page.getByLabel('الفترة').selectOption('today')
   await page.getByText('صفحة 1 من 2').waitFor()
-  await becomes(() => search.inputValue(), "O'Neil")
+  await waitForValue(() => search.inputValue(), "O'Neil")
   await search.press('Enter')
   await page.getByText('من إجمالي ١ عملية').waitFor()
-  await becomes(() => rows(page).innerText(), /O'Neil "<b onclick='x'>/)
+  await waitForValue(() => rows(page).innerText(), /O'Neil "<b onclick='x'>/)
 
   await page.getByLabel('النتيجة').selectOption('FAILED')
   await page.getByText('لا توجد سجلات تدقيق مطابقة').waitFor()
   await page.getByRole('button', { name: 'إعادة ضبط خيارات البحث والتصفية' }).click()
   await page.getByText('من إجمالي ٢٨ عملية').waitFor()
-  await becomes(() => search.inputValue(), '')
+  await waitForValue(() => search.inputValue(), '')
 })
 
 test('the answer to an earlier filter does not replace that to a later one', async () => {
@@ -76,7 +76,7 @@ test('the answer to an earlier filter does not replace that to a later one', asy
   await page.getByText('من إجمالي ١ عملية').waitFor()
   await ended
   await page.evaluate(() => new Promise(requestAnimationFrame))
-  await becomes(() => rows(page).count(), 1)
+  await waitForValue(() => rows(page).count(), 1)
 })
 
 test('the details compare the changed values and hide secrets', async () => {
@@ -84,7 +84,7 @@ test('the details compare the changed values and hide secrets', async () => {
   await rows(page).filter({ hasText: "O'Neil" }).getByRole('button', { name: 'تفاصيل' }).click()
   await dialog(page).getByText('مقارنة التغييرات والقيم المسجلة (2 حقول معدلة):').waitFor()
   const secret = dialog(page).locator('tr', { hasText: 'password_hash' })
-  await becomes(() => secret.innerText(), /••••••••\s+••••••••/)
+  await waitForValue(() => secret.innerText(), /••••••••\s+••••••••/)
 
   await page.keyboard.press('Escape')
   centralDb.run(
@@ -133,7 +133,7 @@ test('emptying the log shows how much is deleted, requires the phrase, and leave
     ['RESET_CENTRAL_AUDIT_LO', false],
   ] as const) {
     await phrase.fill(text)
-    await becomes(() => submit.isEnabled(), isReady, text)
+    await waitForValue(() => submit.isEnabled(), isReady, text)
   }
   await phrase.fill('RESET_CENTRAL_AUDIT_LOG')
   await submit.click()

@@ -2,7 +2,7 @@ import { test } from 'node:test'
 import type { Page, Route } from 'playwright-core'
 import { insertRow, updateRow } from '../../../src/db/rows.ts'
 import { OTHER_COMPANY, openPage, PLATFORM_ADMIN, startServer, tokenOf } from '../../../tests/harness.ts'
-import { becomes } from '../../../tests/until.ts'
+import { waitForValue } from '../../../tests/until.ts'
 
 const { url } = await startServer()
 const LIST = '**/api/superadmin/companies?*'
@@ -29,7 +29,7 @@ test('an administrator without the right sees an empty list, and a failure is sh
     await page.locator('.status-card', { hasText: shown }).waitFor()
     await page.unroute(LIST, answer)
   }
-  await becomes(() => page.getByText('خطأ في تحميل بيانات الشركات').count(), 0)
+  await waitForValue(() => page.getByText('خطأ في تحميل بيانات الشركات').count(), 0)
 })
 
 test('a late preview does not appear in the dialog of another company', async () => {
@@ -48,7 +48,7 @@ test('a late preview does not appear in the dialog of another company', async ()
   await held[0]?.continue()
   await (await answered).finished()
   await page.evaluate(() => new Promise(requestAnimationFrame))
-  await becomes(() => dialog.locator('mark').innerText(), DELTA)
+  await waitForValue(() => dialog.locator('mark').innerText(), DELTA)
 
   // After a refused deletion, the form keeps its content and the list shows the new status.
   const refuse = (route: Route) => {
@@ -61,7 +61,7 @@ test('a late preview does not appear in the dialog of another company', async ()
   await page.getByRole('button', { name: 'حذف الشركة نهائياً' }).click()
   await dialog.getByText('تعذر استكمال حذف الشركة: القرص ممتلئ').waitFor()
   await page.locator('tr', { hasText: DELTA }).getByText('حذف لم يكتمل').waitFor()
-  await becomes(() => page.locator('#confirm_company_name_input').inputValue(), DELTA)
+  await waitForValue(() => page.locator('#confirm_company_name_input').inputValue(), DELTA)
   await page.unroute('**/api/superadmin/companies/comp_delta', refuse)
   await page.getByRole('button', { name: 'حذف الشركة نهائياً' }).click()
   await page.getByText('تم حذف سجل الشركة و1 مستخدم').waitFor()
@@ -76,7 +76,7 @@ test('an incomplete deletion is shown and can be undone', async () => {
   await company.getByRole('button', { name: 'التراجع عن الحذف' }).click()
   await page.getByRole('button', { name: 'تفعيل واستئناف' }).click()
   await company.getByRole('button', { name: 'إيقاف' }).waitFor()
-  await becomes(() => page.getByText('حذف لم يكتمل').count(), 0)
+  await waitForValue(() => page.getByText('حذف لم يكتمل').count(), 0)
 })
 
 test('every company can be found by its page and by a search', async () => {
@@ -91,7 +91,7 @@ test('every company can be found by its page and by a search', async () => {
   const nile = page.locator('tr', { hasText: NILE })
   await page.getByText('جميع الشركات والعملاء (27)').waitFor()
   await page.locator('tr', { hasText: 'شركة جديدة 24' }).getByText('0 مستخدم').waitFor()
-  await becomes(() => nile.count(), 0)
+  await waitForValue(() => nile.count(), 0)
   await page.getByRole('button', { name: 'التالي' }).click()
   await nile.waitFor()
   await page.locator('#sa-company-search').fill('لا أحد')

@@ -3,7 +3,7 @@ import { test } from 'node:test'
 import type { Page, Route } from 'playwright-core'
 import { endSessions } from '../../../src/access/sessions.ts'
 import { ADMIN, openPage, PASSWORD, PLATFORM_ADMIN, startServer, tokenOf } from '../../../tests/harness.ts'
-import { becomes, until } from '../../../tests/until.ts'
+import { waitForValue, waitUntil } from '../../../tests/until.ts'
 
 const { url } = await startServer()
 const CONSOLE = `${url}/super-admin`
@@ -33,7 +33,7 @@ test('a tab stays signed in after a reload, and a new tab asks for the password'
   asked.length = 0
   const other = await page.context().newPage()
   await other.goto(CONSOLE, { waitUntil: 'networkidle' })
-  await becomes(() => other.locator('#admin-login-form').isVisible(), true)
+  await waitForValue(() => other.locator('#admin-login-form').isVisible(), true)
   assert.deepEqual(
     asked.filter((path) => path.startsWith('/api/')),
     [],
@@ -58,15 +58,15 @@ test('leaving a screen ends its requests, and their late answers are not drawn',
   await page.locator('tr', { hasText: 'شركة النيل' }).waitFor()
   await ended
   await page.evaluate(() => new Promise(requestAnimationFrame))
-  await becomes(() => page.locator('.figure-card').count(), 0)
-  await becomes(() => page.locator('tr', { hasText: 'شركة النيل' }).count(), 1)
+  await waitForValue(() => page.locator('.figure-card').count(), 0)
+  await waitForValue(() => page.locator('tr', { hasText: 'شركة النيل' }).count(), 1)
 
   await page.evaluate(() => {
     location.hash = '#/nowhere'
   })
   await title(page, 'نظرة عامة')
-  await becomes(() => page.locator('tr', { hasText: 'شركة النيل' }).count(), 1)
-  await becomes(() => page.locator('#sidebar-nav .active').count(), 0)
+  await waitForValue(() => page.locator('tr', { hasText: 'شركة النيل' }).count(), 1)
+  await waitForValue(() => page.locator('#sidebar-nav .active').count(), 0)
 })
 
 test('an ended session leads to the sign-in, and from there back to the screen', async () => {
@@ -78,7 +78,7 @@ test('an ended session leads to the sign-in, and from there back to the screen',
   await page.locator('#email').fill('new@company.example')
   await page.getByRole('button', { name: 'إنشاء الشركة' }).click()
   await alert(page, 'انتهت الجلسة أو تم تسجيل الخروج. يرجى إعادة تسجيل الدخول.')
-  await becomes(() => page.locator('.modal-content').count(), 0)
+  await waitForValue(() => page.locator('.modal-content').count(), 0)
   await signIn(page)
   await page.locator('tr', { hasText: 'شركة النيل' }).waitFor()
 })
@@ -105,7 +105,7 @@ test('a failed check of the session shows the reason and can be repeated', async
     const check = globalThis.erpModules?.initSuperAdmin as (force: boolean) => unknown
     check(true)
   })
-  await until(() => held.length === 2)
+  await waitUntil(() => held.length === 2)
   await held[0]?.fulfill({ status: 401, body: '{}' }).catch(() => {})
   await held[1]?.continue()
   await title(page, 'نظرة عامة')
@@ -124,9 +124,9 @@ test('on a phone the menu closes after a choice, and the screens fit the width',
     await page.locator('#sidebar-nav a', { hasText: screen }).click()
     await page.locator('#app-sidebar').waitFor({ state: 'hidden' })
     await page.locator('#sa-container .screen, .settings-tab').first().waitFor()
-    await becomes(isWhole, true, screen)
+    await waitForValue(isWhole, true, screen)
   }
   await page.getByText('إعدادات النظام والنسخ الاحتياطي').click()
   await page.locator('#sa-system-form').waitFor()
-  await becomes(isWhole, true)
+  await waitForValue(isWhole, true)
 })

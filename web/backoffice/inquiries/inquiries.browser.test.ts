@@ -3,7 +3,7 @@ import { before, test } from 'node:test'
 import type { Page } from 'playwright-core'
 import { platformInquiriesDb } from '../../../src/db/central.ts'
 import { holdClock, openPage, PLATFORM_ADMIN, startServer, tokenOf } from '../../../tests/harness.ts'
-import { becomes } from '../../../tests/until.ts'
+import { waitForValue } from '../../../tests/until.ts'
 
 const { url } = await startServer()
 
@@ -56,10 +56,10 @@ test('typing a search loses no letter while answers arrive', async () => {
   await search.press('End')
   await type('l', 'oneil')
   await page.clock.resume()
-  await becomes(() => search.inputValue(), 'oneil')
+  await waitForValue(() => search.inputValue(), 'oneil')
   assert.deepEqual(searches, ['1,15,ALL,ALL,onei', '1,15,ALL,ALL,oneil'])
   await rows(page).nth(1).waitFor({ state: 'detached' })
-  await becomes(() => rows(page).locator('strong').first().innerText(), NAME)
+  await waitForValue(() => rows(page).locator('strong').first().innerText(), NAME)
 
   await page.getByRole('button', { name: /^مغلق/ }).click()
   await page.getByText('لا توجد استفسارات مطابقة').waitFor()
@@ -104,7 +104,7 @@ test('an inbox that cannot be loaded is not shown as empty, and the badge keeps 
   await page.route('**/superadmin/inquiries**', (route) => route.fulfill(refusal), { times: 2 })
   await page.getByRole('button', { name: 'تحديث القائمة' }).click()
   await page.getByText('قاعدة البيانات مشغولة.').waitFor()
-  await becomes(() => badge(page).innerText(), '7')
+  await waitForValue(() => badge(page).innerText(), '7')
   await page.getByRole('button', { name: 'إعادة المحاولة' }).click()
   await rows(page).first().waitFor()
 })
@@ -117,7 +117,7 @@ test('deleting the last inquiry of the last page leads to the page before', asyn
   await dialog(page).getByRole('button', { name: 'حذف الاستفسار' }).click()
   await toast(page, 'تم حذف طلب الاستفسار بنجاح.')
   await page.getByText(`من أصل ${COUNT - 1} استفسار (الصفحة 1 من 1)`).waitFor()
-  await becomes(() => rows(page).count(), 15)
+  await waitForValue(() => rows(page).count(), 15)
 })
 
 test('an open inquiry keeps the typed notes until it is deleted', async () => {
@@ -130,12 +130,12 @@ test('an open inquiry keeps the typed notes until it is deleted', async () => {
     return dialog(page).getByRole('button', { name: 'حذف الاستفسار' }).click()
   }
   await answer(false)
-  await becomes(() => notes.inputValue(), 'لم يُحفظ بعد')
+  await waitForValue(() => notes.inputValue(), 'لم يُحفظ بعد')
   const refusal = { status: 404, json: { success: false, message: 'طلب الاستفسار غير موجود.' } }
   await page.route('**/superadmin/inquiries/*', (route) => route.fulfill(refusal), { times: 1 })
   await answer(true)
   await dialog(page).getByText('طلب الاستفسار غير موجود.').waitFor()
-  await becomes(() => notes.inputValue(), 'لم يُحفظ بعد')
+  await waitForValue(() => notes.inputValue(), 'لم يُحفظ بعد')
   await answer(true)
   await toast(page, 'تم حذف طلب الاستفسار بنجاح.')
   await notes.waitFor({ state: 'detached' })

@@ -12,7 +12,7 @@ import {
   startServer,
   tokenOf,
 } from '../../../tests/harness.ts'
-import { becomes } from '../../../tests/until.ts'
+import { waitForValue } from '../../../tests/until.ts'
 
 const { url, api } = await startServer()
 
@@ -49,7 +49,7 @@ test('a temporary password works and is shown once, and a failed copy is reporte
   await closed(page)
   await row.getByRole('button', { name: 'بيانات الدخول' }).click()
   await dialog(page).getByText('تم التعيين (مشفرة').waitFor()
-  await becomes(async () => (await page.content()).includes(password), false)
+  await waitForValue(async () => (await page.content()).includes(password), false)
   const login = { email: `admin@${COMPANY}.example.com`, password }
   assert.equal((await api('POST', 'auth/login', login, null)).status, 200)
 })
@@ -109,7 +109,7 @@ test('the primary administrator creates an administrator for one company, change
   const row = page.locator('tr', { hasText: 'samir@example.com' })
   await row.getByText('4 / 17').waitFor()
   await row.getByText('1 منشأة محددة').waitFor()
-  await becomes(() => row.innerText(), /O'Neil "<b onclick='x'>/)
+  await waitForValue(() => row.innerText(), /O'Neil "<b onclick='x'>/)
 
   // Saving a form without the catalogue would take away all permissions.
   await page.route(
@@ -121,7 +121,7 @@ test('the primary administrator creates an administrator for one company, change
   )
   await row.getByRole('button', { name: 'الصلاحيات' }).click()
   await toast(page, 'تعذر تحميل بيانات الصلاحيات.')
-  await becomes(() => dialog(page).count(), 0)
+  await waitForValue(() => dialog(page).count(), 0)
   await row.getByRole('button', { name: 'الصلاحيات' }).click()
   await dialog(page).getByRole('button', { name: 'إلغاء تحديد الكل' }).click()
   await dialog(page).locator('[value="audit:view_logs"]').check()
@@ -168,7 +168,7 @@ test('all users are listed and counted, even if there are hundreds', async () =>
   })
   const page = await openConsole('users')
   const total = page.locator('.figure-card', { hasText: 'إجمالي مستخدمي المنصة' }).locator('.figure-value')
-  await becomes(async () => Number(await total.innerText()) > 600, true)
+  await waitForValue(async () => Number(await total.innerText()) > 600, true)
   await page.getByPlaceholder('ابحث بالاسم').fill(`admin@${OTHER_COMPANY}`)
   await page.locator('tr', { hasText: `admin@${OTHER_COMPANY}` }).waitFor()
 })
@@ -205,5 +205,5 @@ test('only a missing right is shown as an empty list, and late answers are not d
   const late = page.waitForResponse(`**/users/${ADMIN}/credentials`)
   release()
   await (await late).finished()
-  await becomes(() => dialog(page).innerText(), new RegExp(`admin@${OTHER_COMPANY}`))
+  await waitForValue(() => dialog(page).innerText(), new RegExp(`admin@${OTHER_COMPANY}`))
 })

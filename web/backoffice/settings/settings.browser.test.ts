@@ -15,7 +15,7 @@ import {
   startServer,
   tokenOf,
 } from '../../../tests/harness.ts'
-import { becomes } from '../../../tests/until.ts'
+import { waitForValue } from '../../../tests/until.ts'
 
 const { url, api } = await startServer()
 
@@ -62,8 +62,8 @@ test('a form keeps values that were not changed, even if they are not among its 
   // The form is drawn again from the saved values, without a request.
   await page.getByRole('tab', { name: SECURITY }).click()
   await page.getByRole('tab', { name: SYSTEM }).click()
-  await becomes(() => page.locator('#sa-sys-time-fmt').inputValue(), '12h')
-  await becomes(() => page.locator('#sa-sys-auto-backup').isChecked(), false)
+  await waitForValue(() => page.locator('#sa-sys-time-fmt').inputValue(), '12h')
+  await waitForValue(() => page.locator('#sa-sys-auto-backup').isChecked(), false)
 })
 
 test('sessions on other devices can be ended', async () => {
@@ -101,10 +101,10 @@ test('an inactive administrator is signed out, counted from his last activity', 
   })
   await page.getByRole('tab').first().waitFor()
   await page.clock.runFor('04:45')
-  await becomes(() => page.locator('#sa-app').isVisible(), true)
+  await waitForValue(() => page.locator('#sa-app').isVisible(), true)
   await page.mouse.move(200, 300)
   await page.clock.runFor('04:45')
-  await becomes(() => page.locator('#sa-app').isVisible(), true)
+  await waitForValue(() => page.locator('#sa-app').isVisible(), true)
   await page.clock.runFor('00:30')
   await page.locator('#sa-login-screen').waitFor()
 })
@@ -133,7 +133,7 @@ test('a backup is created, downloaded and restored', async () => {
   await dialog(page).getByText('البيانات المحاسبية للمنشآت والشركات').waitFor()
   const restore = dialog(page).getByRole('button', { name: 'تأكيد وبدء الاستعادة' })
   const backups = dialog(page).getByLabel(/^النسخة/)
-  await becomes(() => backups.innerText(), new RegExp(name))
+  await waitForValue(() => backups.innerText(), new RegExp(name))
   await page.locator('#confirmation').fill('استعاده')
   await restore.click()
   await dialog(page).getByText('بدقة لتأكيد العملية').waitFor()
@@ -163,7 +163,7 @@ test('the administrator changes his profile and his password, and signs in again
   await page.locator('#email').fill('Owner@Platform.example')
   await dialog(page).getByRole('button', { name: 'حفظ البيانات' }).click()
   await page.locator('.settings-facts').getByText('owner@platform.example').waitFor()
-  await becomes(() => page.locator('#sa-admin-email').innerText(), 'owner@platform.example')
+  await waitForValue(() => page.locator('#sa-admin-email').innerText(), 'owner@platform.example')
 
   const change = async (current: string, next: string, confirmation = next) => {
     await page.locator('#currentPassword').fill(current)
@@ -176,7 +176,7 @@ test('the administrator changes his profile and his password, and signs in again
   await alert.getByText('غير متطابقين').waitFor()
   await change('wrong-password', 'Owner-2027')
   await alert.getByText('كلمة المرور الحالية غير صحيحة.').waitFor()
-  await becomes(() => page.locator('#newPassword').inputValue(), 'Owner-2027')
+  await waitForValue(() => page.locator('#newPassword').inputValue(), 'Owner-2027')
   await change(PASSWORD, 'Owner-2027')
   await page.locator('#sa-login-screen').getByText('يرجى تسجيل الدخول بكلمة المرور الجديدة').waitFor()
   const login = { identifier: 'superadmin', password: 'Owner-2027' }

@@ -5,7 +5,7 @@ import { db } from '../../../src/db/connections.ts'
 import { insertRow } from '../../../src/db/rows.ts'
 import { addYear, clearCalendar } from '../../../tests/fiscal.ts'
 import { ADMIN, COMPANY, openPage, startServer } from '../../../tests/harness.ts'
-import { becomes, until } from '../../../tests/until.ts'
+import { waitForValue, waitUntil } from '../../../tests/until.ts'
 
 declare const erpModules: { refreshActiveModule(): Promise<void> }
 declare const printed: string[]
@@ -46,7 +46,7 @@ const onOlderRows = (see: (route: Route) => unknown) =>
   })
 
 it('loads older rows when the user scrolls to the end', async () => {
-  await becomes(firstNumber, 'INV-1499')
+  await waitForValue(firstNumber, 'INV-1499')
   const list = page.locator('.list .table-wrap')
   await page.waitForFunction(() => document.querySelectorAll('.list tbody').length > 3)
   await list.evaluate((element) => element.scrollTo(0, element.scrollHeight))
@@ -68,7 +68,7 @@ it('keeps the position to which the user scrolls during a refresh', async () => 
   const held: Route[] = []
   await page.route('**/tenant/sales-invoices', (route) => void held.push(route))
   const refreshed = page.evaluate(() => erpModules.refreshActiveModule())
-  await until(() => held.length > 0)
+  await waitUntil(() => held.length > 0)
   await scrollTo(400)
   await page.unroute('**/tenant/sales-invoices')
   for (const route of held) await route.continue()
@@ -129,7 +129,7 @@ it('searches all rows, even if the text changes while they load or an answer is 
   // Another workstation changes the row that was found.
   db.run("UPDATE sales_invoices SET invoice_number = 'INV-0003-B' WHERE id = 'sinv_3'")
   await page.evaluate(() => erpModules.refreshActiveModule())
-  await becomes(firstNumber, 'INV-0003-B')
+  await waitForValue(firstNumber, 'INV-0003-B')
   await search('')
 })
 
@@ -183,7 +183,7 @@ it('keeps the visible rows in place when others are added above them', async () 
     })
   await page.evaluate(() => erpModules.refreshActiveModule())
   await countIs('إجمالي: 1503')
-  await becomes(place, before)
+  await waitForValue(place, before)
 })
 
 it('restores the scroll position after returning from another tab or screen', async () => {
@@ -205,9 +205,9 @@ it('restores the scroll position after returning from another tab or screen', as
   await page.evaluate(() => location.assign('#/purchasing'))
   await page.getByRole('tab', { name: 'سجل الموردين' }).waitFor()
   await page.evaluate(() => location.assign('#/sales/invoices'))
-  await becomes(place, before)
+  await waitForValue(place, before)
 
   // A new search starts at the top.
   await search('INV-0')
-  await becomes(() => list.evaluate(({ scrollTop }) => scrollTop), 0)
+  await waitForValue(() => list.evaluate(({ scrollTop }) => scrollTop), 0)
 })

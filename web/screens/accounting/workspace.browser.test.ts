@@ -5,7 +5,7 @@ import { unzipSync } from 'fflate'
 import type { Page } from 'playwright-core'
 import { fillBelievableYear } from '../../../tests/demoYear.ts'
 import { ADMIN, openPage, startServer, type TestServer } from '../../../tests/harness.ts'
-import { becomes } from '../../../tests/until.ts'
+import { waitForValue } from '../../../tests/until.ts'
 
 let server: TestServer
 let page: Page
@@ -35,16 +35,16 @@ it('opens the tab in the address, or else the last ledger', async () => {
   }
   for (const [route, label] of Object.entries(tabs)) {
     await goTo(route)
-    await becomes(() => openTab().innerText(), label, route)
+    await waitForValue(() => openTab().innerText(), label, route)
   }
   await goTo('accounting/expenses')
-  await becomes(() => openTab().count(), 0)
+  await waitForValue(() => openTab().count(), 0)
 
   await goTo('accounting/trial')
   await page.locator('tr', { hasText: '211000' }).getByText('كشف').click()
   await page.getByText('رصيد أول المدة - رأس المال').waitFor()
   await goTo('accounting')
-  await becomes(() => openTab().innerText(), 'دفتر الأستاذ العام')
+  await waitForValue(() => openTab().innerText(), 'دفتر الأستاذ العام')
   await page.getByText('رصيد أول المدة - رأس المال').waitFor()
 })
 
@@ -58,7 +58,7 @@ it('shows the open tab in heading and address, and supports arrow keys', async (
   await page.reload()
   await heading.waitFor()
   await page.getByText('يرجى اختيار حساب مالي').waitFor()
-  await becomes(() => openTab().innerText(), 'دفتر الأستاذ العام')
+  await waitForValue(() => openTab().innerText(), 'دفتر الأستاذ العام')
 })
 
 it('shows a ledger from the date that was typed before its account was chosen', async () => {
@@ -66,14 +66,14 @@ it('shows a ledger from the date that was typed before its account was chosen', 
   await page.fill('#gl-account', '211000')
   await page.keyboard.press('Enter')
   await page.locator('.carried', { hasText: '2026-03-01' }).waitFor()
-  await becomes(() => page.inputValue('#gl-dateFrom'), '2026-03-01')
+  await waitForValue(() => page.inputValue('#gl-dateFrom'), '2026-03-01')
 })
 
 it('opens the tab of a link even if the screen is refreshed at the same time', async () => {
   await goTo('accounting/adjustments')
   await page.evaluate("location.hash = '#/accounting/trial'; void erpModules.refreshActiveModule()")
   await page.getByText('✓ ميزان المراجعة متوازن').waitFor()
-  await becomes(() => openTab().innerText(), 'ميزان المراجعة')
+  await waitForValue(() => openTab().innerText(), 'ميزان المراجعة')
 })
 
 it('lists a voucher as soon as it is recorded', async () => {
@@ -84,7 +84,7 @@ it('lists a voucher as soon as it is recorded', async () => {
   await page.locator('[name=amount]').fill('250')
   await page.getByRole('button', { name: 'حفظ وترحيل سند القبض' }).click()
   await page.locator('tbody tr', { hasText: 'REC-2026-0001' }).waitFor()
-  await becomes(() => openTab().innerText(), 'سندات القبض والصرف')
+  await waitForValue(() => openTab().innerText(), 'سندات القبض والصرف')
 })
 
 it('uses the period that the user has chosen until it is closed', async () => {
@@ -97,11 +97,11 @@ it('uses the period that the user has chosen until it is closed', async () => {
   const february = periods.data[1]
   await page.evaluate(`erpModules.setManualPeriodOverride('${yearId}', '${february?.id}')`)
   await goTo('accounting')
-  await becomes(() => head().innerText(), /فترة 2 .*\s*مفتوحة ✓\s*يدوي/)
+  await waitForValue(() => head().innerText(), /فترة 2 .*\s*مفتوحة ✓\s*يدوي/)
 
   await server.api('POST', `tenant/accounting-periods/${february?.id}/close`, { reason: 'انتهى الشهر' })
   await head().getByText('يدوي').waitFor({ state: 'detached' })
-  await becomes(() => page.evaluate('erpModules.getManualPeriodOverride()'), null)
+  await waitForValue(() => page.evaluate('erpModules.getManualPeriodOverride()'), null)
 })
 
 it('follows the company to a closed, read-only year and back', async () => {
@@ -117,14 +117,14 @@ it('follows the company to a closed, read-only year and back', async () => {
 
   await page.locator('#tab-btn-adjustments').click()
   await page.getByText('وضع استعراض بيانات سنة مالية مغلقة: سنة 2025').waitFor()
-  await becomes(() => openTab().innerText(), 'قيود التسوية')
-  await becomes(() => head().getByText('دمج الدليل الموحد').count(), 0)
+  await waitForValue(() => openTab().innerText(), 'قيود التسوية')
+  await waitForValue(() => head().getByText('دمج الدليل الموحد').count(), 0)
   await goTo('accounting/opening')
   await page.getByText('لا توجد قيود افتتاحية مسجلة بعد').waitFor()
 
   await page.getByText('العودة إلى السنة النشطة').click()
   await head().getByText('دمج الدليل الموحد').waitFor()
-  await becomes(() => openTab().innerText(), 'السنوات والفترات المالية')
+  await waitForValue(() => openTab().innerText(), 'السنوات والفترات المالية')
 })
 
 it('is available to users who may only read reports', async () => {
@@ -136,10 +136,10 @@ it('is available to users who may only read reports', async () => {
   const { data } = await server.api<{ id: string }>('POST', 'tenant/users', user)
   const view = await openPage(`${server.url}/app#/accounting`, data.id)
   await view.getByText('يرجى اختيار حساب مالي').waitFor()
-  await becomes(() => view.locator('.tab').allInnerTexts(), ['دفتر الأستاذ العام', 'ميزان المراجعة'])
+  await waitForValue(() => view.locator('.tab').allInnerTexts(), ['دفتر الأستاذ العام', 'ميزان المراجعة'])
   await view.locator('#tab-btn-trial').click()
   await view.getByText('✓ ميزان المراجعة متوازن').waitFor()
-  await becomes(() => view.getByRole('button', { name: 'قيد يومية' }).count(), 0)
+  await waitForValue(() => view.getByRole('button', { name: 'قيد يومية' }).count(), 0)
 })
 
 it('exports lists of any length, and reports a failure', async () => {
@@ -175,7 +175,7 @@ it('shows an error if the fiscal year cannot be loaded, instead of the setup scr
   // The page also retries by itself, possibly before the click.
   await Promise.any([page.getByText('إعادة المحاولة').click(), head().waitFor()])
   await head().waitFor()
-  await becomes(() => openTab().innerText(), 'دليل الحسابات')
+  await waitForValue(() => openTab().innerText(), 'دليل الحسابات')
 })
 
 it('reloads when the server is back, and opens the sign-in page when the session has ended', async () => {

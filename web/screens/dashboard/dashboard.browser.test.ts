@@ -7,7 +7,7 @@ import { db } from '../../../src/db/connections.ts'
 import { insertRow } from '../../../src/db/rows.ts'
 import { addYear, clearCalendar } from '../../../tests/fiscal.ts'
 import { ADMIN, CLERK, COMPANY, openPage, startServer, TODAY } from '../../../tests/harness.ts'
-import { becomes } from '../../../tests/until.ts'
+import { waitForValue } from '../../../tests/until.ts'
 
 insertRow('sales_invoices', {
   id: 'inv',
@@ -62,11 +62,11 @@ it('shows a dash instead of zero for a figure that failed', async () => {
     }),
   })
   await widget('إيرادات المبيعات').getByText('1,140.00').waitFor()
-  await becomes(
+  await waitForValue(
     async () => (await widget('النقدية بالصناديق').innerText()).replace(/\s+/g, ' '),
     / - تعذر تحميل بيانات المؤشر$/,
   )
-  await becomes(() => widget('الأرصدة البنكية').locator('.text-danger').innerText(), 'EGP −588,478.20')
+  await waitForValue(() => widget('الأرصدة البنكية').locator('.text-danger').innerText(), 'EGP −588,478.20')
   await chart().getByText('1 فاتورة مبيعات').waitFor()
 })
 
@@ -79,7 +79,7 @@ it('fills all rows of widgets at every number and window width', async () => {
   })
   for (count of [1, 7, 11, 13]) {
     await page.reload()
-    await becomes(() => page.locator('.widget').count(), count)
+    await waitForValue(() => page.locator('.widget').count(), count)
     for (const width of [390, 768, 1024, 1366, 1920, 2560]) {
       await page.setViewportSize({ width, height: 860 })
       const rows = await page.locator('.widgets').evaluate((sheet) => {
@@ -111,7 +111,7 @@ it('names the year of the figures, and warns while another year is viewed', asyn
   const line = page.locator('.widgets-year', { hasText: `السنة المالية ${year}` })
   await line.getByText('لم يُسجَّل القيد الافتتاحي لهذه السنة بعد').waitFor()
   const warning = page.getByText(`وليست أرقام السنة التي تعمل بها المنشأة (السنة المالية ${year})`)
-  await becomes(() => warning.count(), 0)
+  await waitForValue(() => warning.count(), 0)
 
   await server.api('POST', `tenant/fiscal-years/fy_${last}/view`)
   await page.reload()
@@ -131,7 +131,7 @@ it('shows an error without an answer, and retries', async () => {
   await open({ [PAYLOAD]: (route) => route.abort() })
   const failure = page.locator('.dashboard-top .status-card[data-state=failed]')
   await failure.waitFor()
-  await becomes(() => page.locator('.widgets, .counts, .no-widgets').count(), 0)
+  await waitForValue(() => page.locator('.widgets, .counts, .no-widgets').count(), 0)
   await chart().getByText('1 فاتورة مبيعات').waitFor()
 
   // Answers only after the click. The page also retries by itself, which would remove the button.
@@ -147,7 +147,7 @@ it('shows an error without an answer, and retries', async () => {
 it('does not request the chart without the right, so that no refusal is logged', async () => {
   await open({}, CLERK)
   await page.locator('#dashboard-audit-container :is(table, [data-state=empty])').waitFor()
-  await becomes(() => chart().isVisible(), false)
+  await waitForValue(() => chart().isVisible(), false)
   assert.equal(
     db.get('SELECT 1 FROM audit_logs WHERE user_id = ? AND module = ?', CLERK, 'SECURITY'),
     undefined,
@@ -177,12 +177,12 @@ it('draws another metric from the cache, and keeps the last of two chosen period
   await chart().getByText('إجمالي المصروفات (الفترة fy)').waitFor()
   await ended
   await page.evaluate(() => new Promise(requestAnimationFrame))
-  await becomes(() => chart().getByText('الفترة 12m').count(), 0)
+  await waitForValue(() => chart().getByText('الفترة 12m').count(), 0)
 
   await chart().locator('.month').last().hover()
-  await becomes(() => page.locator('#dashboard-analytics-tooltip').isVisible(), true)
+  await waitForValue(() => page.locator('#dashboard-analytics-tooltip').isVisible(), true)
   await page.getByRole('heading', { name: /مرحباً/ }).hover()
-  await becomes(() => page.locator('#dashboard-analytics-tooltip').isVisible(), false)
+  await waitForValue(() => page.locator('#dashboard-analytics-tooltip').isVisible(), false)
 })
 
 it('lets users arrange widgets, and restores the default layout', async () => {
@@ -197,7 +197,7 @@ it('lets users arrange widgets, and restores the default layout', async () => {
   await page.getByText('حفظ التفضيلات').click()
   await page.getByText('تم حفظ تفضيلات لوحة التحكم بنجاح.').waitFor()
   await widget('إيرادات المبيعات').waitFor({ state: 'detached' })
-  await becomes(titles, [usual.at(-1), ...usual.slice(1, -1)])
+  await waitForValue(titles, [usual.at(-1), ...usual.slice(1, -1)])
   const saved = 'SELECT sort_order FROM user_dashboard_preferences WHERE widget_id = ?'
   assert.deepEqual(db.get(saved, 'manufacturing_wip_balance'), { sort_order: -5 })
 
@@ -205,9 +205,9 @@ it('lets users arrange widgets, and restores the default layout', async () => {
   const reset = page.getByText('استعادة الترتيب الافتراضي')
   page.once('dialog', (question) => question.dismiss())
   await reset.click()
-  await becomes(() => page.locator('#pref-vis-sales_revenue').isChecked(), false)
+  await waitForValue(() => page.locator('#pref-vis-sales_revenue').isChecked(), false)
   page.once('dialog', (question) => question.accept())
   await reset.click()
   await widget('إيرادات المبيعات').waitFor()
-  await becomes(titles, usual)
+  await waitForValue(titles, usual)
 })

@@ -5,7 +5,7 @@ import { CREDENTIALS, lost, refusing, startAuthority } from '../../../src/einvoi
 import { addInvoice } from '../../../src/einvoice/invoices.fixture.ts'
 import { addYear } from '../../../tests/fiscal.ts'
 import { ADMIN, CLERK, openPage, startServer, type TestServer } from '../../../tests/harness.ts'
-import { becomes } from '../../../tests/until.ts'
+import { waitForValue } from '../../../tests/until.ts'
 
 /** Global in the page. */
 declare const erpModules: Record<string, (...args: unknown[]) => unknown>
@@ -44,7 +44,7 @@ it('saves and tests the connection settings', async () => {
   await page.getByText('تم حفظ إعدادات منظومة الفاتورة الإلكترونية بنجاح.').waitFor()
 
   await page.evaluate(() => void erpModules.openEtaSettingsModal?.())
-  await becomes(() => page.getByLabel('الرمز السري (Client Secret)').inputValue(), '••••••••')
+  await waitForValue(() => page.getByLabel('الرمز السري (Client Secret)').inputValue(), '••••••••')
   await button('حفظ الإعدادات').click()
   await page.locator('.modal-content').waitFor({ state: 'detached' })
 })
@@ -63,7 +63,7 @@ it('submits an invoice, follows its status and cancels it', async () => {
   await page.locator('.form-error', { hasText: 'وربما وصلت' }).waitFor()
   const looked = page.getByLabel(/راجعت بوابة مصلحة الضرائب/)
   await button('تأكيد الإرسال للضرائب').click()
-  await becomes(() => looked.evaluate((box) => box.matches(':invalid')), true)
+  await waitForValue(() => looked.evaluate((box) => box.matches(':invalid')), true)
   assert.equal(authority.documents.size, 1)
   await looked.check()
   await button('تأكيد الإرسال للضرائب').click()
@@ -78,7 +78,7 @@ it('submits an invoice, follows its status and cancels it', async () => {
   Object.assign(document ?? assert.fail(), { status: 'Valid', steps: [] })
   await button('تحديث الحالة').click()
   await page.locator('.eta-latest', { hasText: 'VALID' }).locator('.badge-success').waitFor()
-  await becomes(
+  await waitForValue(
     () => page.getByRole('link', { name: 'رابط الفاتورة بالضرائب' }).getAttribute('href'),
     /\/share\/LONG$/,
   )
@@ -145,7 +145,7 @@ it('switches e-invoicing off and on again on the same form', async () => {
   for (const isOn of [false, true]) {
     await page.locator('#app-eta-enabled').setChecked(isOn)
     await button('حفظ الإعدادات').click()
-    await becomes(async () => {
+    await waitForValue(async () => {
       const { data } = await server.api<{ enabled: boolean }>('GET', 'tenant/eta/settings')
       return data.enabled
     }, isOn)

@@ -5,7 +5,7 @@ import type { FiscalYear } from '../../../src/ledger/fiscal/context.ts'
 import type { AccountingPeriod } from '../../../src/ledger/fiscal/periods.ts'
 import { addEntry } from '../../../tests/fiscal.ts'
 import { ADMIN, openPage, startServer, type TestServer } from '../../../tests/harness.ts'
-import { becomes } from '../../../tests/until.ts'
+import { waitForValue } from '../../../tests/until.ts'
 
 /** Global in the page. */
 declare const erpModules: { refreshActiveModule(): Promise<void> }
@@ -72,12 +72,12 @@ it('creates missing periods of a year on the setup screen', async () => {
   await page.getByLabel('تاريخ النهاية').fill('2027-12-31')
   // Adding the next year does not activate it by default.
   const isActive = page.getByLabel('تعيين هذه السنة كسنة نشطة افتراضية')
-  await becomes(() => isActive.isChecked(), false)
+  await waitForValue(() => isActive.isChecked(), false)
   await isActive.check()
   await press('حفظ السنة المالية')
 
   await rowOf('الربع الأول (يناير - مارس 2027)').waitFor()
-  await becomes(() => page.getByLabel('اسم / مسمى السنة المالية').inputValue(), 'السنة المالية 2027')
+  await waitForValue(() => page.getByLabel('اسم / مسمى السنة المالية').inputValue(), 'السنة المالية 2027')
 
   // Periods of the previous dates, which are no longer shown, do not prevent saving.
   await page.route('**/preview-periods', (route) => route.abort())
@@ -123,7 +123,7 @@ it('asks for confirmation before activating a year that does not contain today',
   await page.getByLabel('1. السنة المالية').selectOption({ label: await labelOf('السنة المالية 2027') })
   await page.getByLabel('2. الفترة المحاسبية').getByText('الربع الأول').waitFor({ state: 'attached' })
   await press('اعتماد الاختيار والدخول إلى المحاسبة')
-  await becomes(async () => question, /يتوقف ترحيل مبيعات اليوم/)
+  await waitForValue(async () => question, /يتوقف ترحيل مبيعات اليوم/)
   await press('إلغاء')
   await workingIn('فترة 6 (يونيو 2026)')
   assert.equal((await years())[1]?.is_active, 1)
@@ -149,7 +149,7 @@ it('keeps the working period when the selection is cancelled, and shows changes 
   await page.getByLabel(/أقر بأنني/).check()
   await press('تأكيد إغلاق الفترة')
   await period.locator('option:disabled', { hasText: 'فترة 10' }).waitFor({ state: 'attached' })
-  await becomes(() => period.locator('option:checked').innerText(), /فترة 8/)
+  await waitForValue(() => period.locator('option:checked').innerText(), /فترة 8/)
 
   addEntry('2026-11-10', { status: 'DRAFT' })
   await press('استعراض وتعديل الفترات')
@@ -184,13 +184,13 @@ it('closes a period only without drafts, and reopens it for a reason', async () 
   })
   await rowOf('فترة 7').getByText('إغلاق الفترة').click()
   await page.getByText('يوجد عدد (1) قيود يومية مسودة').waitFor()
-  await becomes(() => page.locator('.approval').count(), 0)
+  await waitForValue(() => page.locator('.approval').count(), 0)
   await page.keyboard.press('Escape')
 
   await rowOf('فترة 9').getByText('إغلاق الفترة').click()
   const confirm = page.getByRole('button', { name: 'تأكيد إغلاق الفترة' })
   await confirm.waitFor()
-  await becomes(() => confirm.isDisabled(), true)
+  await waitForValue(() => confirm.isDisabled(), true)
   await page.getByLabel(/أقر بأنني/).check()
   await confirm.click()
   await rowOf('فترة 9').getByText('إعادة فتح الفترة').click()

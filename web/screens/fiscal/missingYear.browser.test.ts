@@ -3,7 +3,7 @@ import { it } from 'node:test'
 import type { Page } from 'playwright-core'
 import { fillBelievableYear } from '../../../tests/demoYear.ts'
 import { ADMIN, openPage, startServer } from '../../../tests/harness.ts'
-import { becomes } from '../../../tests/until.ts'
+import { waitForValue } from '../../../tests/until.ts'
 
 fillBelievableYear()
 const server = await startServer()
@@ -41,7 +41,7 @@ it('tells users without the right whom to ask for a missing year', async () => {
   const page = await openInJanuary('inventory', KEEPER)
   await enterProduct(page)
   await refusal(page).getByText(ASK).waitFor()
-  await becomes(() => refusal(page).getByRole('button').count(), 0)
+  await waitForValue(() => refusal(page).getByRole('button').count(), 0)
 })
 
 it('offers to add a missing year on the start screen and in a refused form, which keeps its input', async () => {
@@ -52,9 +52,9 @@ it('offers to add a missing year on the start screen and in a refused form, whic
 
   await refusal(page).getByRole('button', { name: ADD }).click()
   await page.getByRole('dialog', { name: 'إضافة سنة مالية جديدة' }).waitFor()
-  await becomes(() => page.locator('#start_date').inputValue(), '2027-01-01')
+  await waitForValue(() => page.locator('#start_date').inputValue(), '2027-01-01')
   await send(page)
-  await becomes(() => page.locator('#prod-name').inputValue(), 'غراء')
+  await waitForValue(() => page.locator('#prod-name').inputValue(), 'غراء')
   await refusal(page).waitFor({ state: 'detached' })
   await page.locator('.modal-footer .btn-primary:focus').waitFor()
   await send(page)
@@ -62,7 +62,7 @@ it('offers to add a missing year on the start screen and in a refused form, whic
   await page.locator('table', { hasText: 'غراء' }).waitFor()
   assert.match(page.url(), /#\/inventory/)
   await start.locator('.widgets-year', { hasText: 'السنة المالية 2027' }).waitFor()
-  await becomes(() => start.getByRole('button', { name: ADD }).count(), 0)
+  await waitForValue(() => start.getByRole('button', { name: ADD }).count(), 0)
   const sales = await openInJanuary('sales')
   await sales.getByText('السنة المعروضة هي السنة المالية 2027؛ ما سُجل في السنوات السابقة محفوظ').waitFor()
 })

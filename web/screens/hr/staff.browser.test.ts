@@ -11,7 +11,7 @@ import { PERMISSIONS } from '../../../src/db/permissionCatalogue.ts'
 import { insertRow } from '../../../src/db/rows.ts'
 import { fillBelievableYear } from '../../../tests/demoYear.ts'
 import { ADMIN, COMPANY, openPage, startServer, type TestServer, TODAY } from '../../../tests/harness.ts'
-import { becomes } from '../../../tests/until.ts'
+import { waitForValue } from '../../../tests/until.ts'
 import { openWalker } from '../../../tests/walk.ts'
 import type { Member } from '../../kit/act.ts'
 
@@ -160,7 +160,7 @@ it('two users can edit an employee at the same time, and conflicts are reported 
   await rowOf('كريم سعد').getByRole('button', { name: 'تعديل' }).click()
   const shown = () =>
     Promise.all(['#address', '#contract_end_date', '#notes'].map((field) => page.inputValue(field)))
-  await becomes(shown, ['طنطا', LAST_DAY, 'لا يُجدد عقده'])
+  await waitForValue(shown, ['طنطا', LAST_DAY, 'لا يُجدد عقده'])
   await press('إلغاء')
   await mona.context().close()
 })
@@ -190,7 +190,7 @@ it('a late check-in can be corrected, and the history shows both records', async
   await page.getByRole('button', { name: '↓ تنازلي' }).waitFor()
   // All columns fit, so that the actions are visible without scrolling.
   const place = page.locator('#hr-attendance > .table-wrap:has(tbody)')
-  await becomes(() => place.evaluate((shown) => shown.clientWidth > 0), true)
+  await waitForValue(() => place.evaluate((shown) => shown.clientWidth > 0), true)
   assert.equal(await place.evaluate(({ scrollWidth, clientWidth }) => scrollWidth - clientWidth), 0)
 })
 
@@ -252,14 +252,14 @@ it('the balance form shows the stored values and sends only changed ones', async
   await pickEmployee()
   await isAsked.promise
   const save = dialog().getByRole('button', { name: 'حفظ وتحديث الرصيد' })
-  await becomes(
+  await waitForValue(
     async () => [await save.isDisabled(), await page.isDisabled('#manual_adjustment_days')],
     [true, true],
   )
   mayAnswer.resolve()
   await page.locator('#opening_balance:enabled').waitFor()
   const shown = ['opening_balance', 'accrued_days', 'carried_forward_days', 'manual_adjustment_days']
-  await becomes(() => Promise.all(shown.map((id) => page.inputValue(`#${id}`))), ['4', '0', '6', '0'])
+  await waitForValue(() => Promise.all(shown.map((id) => page.inputValue(`#${id}`))), ['4', '0', '6', '0'])
 
   // Another user changes a different field, which is kept, and then the same one, which must not be
   // overwritten.
@@ -317,7 +317,7 @@ it('a user with view permissions is offered no forbidden action', async () => {
   const { page: reader } = walker
   const refusals: string[] = []
   reader.on('response', (got) => got.status() === 403 && refusals.push(got.url()))
-  await walker.begin('#/hr')
+  await walker.openApplication('#/hr')
   /** Actions on the page that this user must not call. */
   const forbidden = () =>
     reader.evaluate(() =>
@@ -330,15 +330,15 @@ it('a user with view permissions is offered no forbidden action', async () => {
   await tabs.first().waitFor()
   for (let i = 0; i < (await tabs.count()); i++) {
     await tabs.nth(i).click()
-    await walker.loaded()
+    await walker.waitUntilLoaded()
     const buttons = reader.locator('.view button:not([role=tab])[data-act-click]')
     for (let j = 0; j < (await buttons.count()); j++) {
       const name = (await buttons.nth(j).getAttribute('title')) || (await buttons.nth(j).textContent())
       pressed.push(String(name).trim())
       await buttons.nth(j).dispatchEvent('click')
-      await walker.loaded()
+      await walker.waitUntilLoaded()
       const asks = reader.locator('.modal-footer [type=submit]')
-      await becomes(
+      await waitForValue(
         async () => [await asks.count(), await forbidden()],
         [0, []],
         `${name} leads to a forbidden action.`,
@@ -393,7 +393,7 @@ it('a user who only enters attendance can select employees without access to sal
   await gate.locator('tbody tr', { hasText: '22:00' }).getByText('06:00').first().waitFor()
   await gate.getByLabel('الموظف', { exact: true }).fill('EMP-0001')
   await gate.keyboard.press('Enter')
-  await becomes(() => gate.getByLabel('الموظف', { exact: true }).inputValue(), 'كريم سعد')
+  await waitForValue(() => gate.getByLabel('الموظف', { exact: true }).inputValue(), 'كريم سعد')
   await gate.context().close()
 })
 
@@ -405,6 +405,6 @@ it('a quick check-in uses date and time in the time zone of the company', async 
   await abroad.clock.setFixedTime('2026-12-31T16:30:00Z')
   await abroad.getByRole('button', { name: 'بصمة سريعة' }).click()
   const shown = () => Promise.all(['#attendance_date', '#time'].map((field) => abroad.inputValue(field)))
-  await becomes(shown, ['2027-01-01', '01:30'])
+  await waitForValue(shown, ['2027-01-01', '01:30'])
   await abroad.context().close()
 })

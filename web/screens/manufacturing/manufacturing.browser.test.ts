@@ -8,8 +8,8 @@ import type { ProductionOrderDetails } from '../../../src/manufacturing/orders/o
 import { assertBooksAgree, assertStockAgrees } from '../../../tests/books.ts'
 import { addYear } from '../../../tests/fiscal.ts'
 import { ADMIN, COMPANY, openPage, startServer, type TestServer } from '../../../tests/harness.ts'
-import { becomes } from '../../../tests/until.ts'
-import { BAG, BREAD, FLOUR, order, SALT, SHOP, STORE, stockUp } from '../../../tests/workshop.ts'
+import { waitForValue } from '../../../tests/until.ts'
+import { addOrder, BAG, BREAD, FLOUR, SALT, SHOP, STORE, stockUp } from '../../../tests/workshop.ts'
 
 let server: TestServer
 let page: Page
@@ -44,14 +44,14 @@ it('a new bill shows its cost during editing, and sets the cost of its product',
   await page.getByRole('button', { name: 'إنشاء وصفة (BOM)' }).click()
   await page.fill('#bom-name', 'خبز "البلدي" <b>')
   await choose('#bom-prod', 'bread')
-  await becomes(() => page.inputValue('#bom-yield-unit'), 'piece')
+  await waitForValue(() => page.inputValue('#bom-yield-unit'), 'piece')
   await page.fill('#bom-yield-qty', '10')
   await page.fill('#bom-labor-cost', '4')
   await page.fill('#bom-overhead-cost', '2')
   await choose('#bom-component-1', 'bread')
   await page.getByText('كأحد مكوناته المباشرة').waitFor()
   await choose('#bom-component-1', 'salt')
-  await becomes(
+  await waitForValue(
     () => dialog().locator('[name=raw_material_id]').inputValue(),
     '',
     'An archived product was selected.',
@@ -65,7 +65,7 @@ it('a new bill shows its cost during editing, and sets the cost of its product',
   await dialog().locator('[name=quantity]').last().fill('10')
   await page.fill('#bom-sim-qty', '25')
   const sums = async () => (await dialog().locator('#bom-estimate').innerText()).match(/\d+\.\d\d/g)
-  await becomes<string[] | null>(sums, ['10.00', '5.00', '1.00', '4.00', '2.00', '22.00', '2.20'])
+  await waitForValue<string[] | null>(sums, ['10.00', '5.00', '1.00', '4.00', '2.00', '22.00', '2.20'])
   await dialog().locator('#bom-simulated').getByText('55.00').waitFor()
   await press('حفظ شجرة المنتج (BOM)')
   await page.getByText('تمت مزامنة تكلفة المنتج بالمخازن إلى').waitFor()
@@ -87,7 +87,7 @@ it('an unfinished order can be saved as a draft, and shows missing materials', a
   await choose('#bom_id', 'bread')
   await page.fill('#target_quantity', '20')
   await dialog().getByText('يوجد عجز في (1) صنف بالمستودع المحدد').waitFor()
-  await becomes(() => dialog().locator('option', { hasText: 'مخزن مغلق' }).count(), 0)
+  await waitForValue(() => dialog().locator('option', { hasText: 'مخزن مغلق' }).count(), 0)
   await page.selectOption('#source_warehouse_id', STORE)
   await page.selectOption('#destination_warehouse_id', SHOP)
   await page.keyboard.press('Escape')
@@ -95,7 +95,7 @@ it('an unfinished order can be saved as a draft, and shows missing materials', a
   await question.waitFor()
   await page.keyboard.press('Escape')
   await question.waitFor({ state: 'detached' })
-  await becomes(() => page.inputValue('#target_quantity'), '20')
+  await waitForValue(() => page.inputValue('#target_quantity'), '20')
   await press('إلغاء')
   await page.getByRole('button', { name: 'حفظ كمسودة وإغلاق' }).click()
   await rowOf('PRD-').getByText('مسودة (Draft)').waitFor()
@@ -159,7 +159,7 @@ it('an order shows scrap and returns, and accepts the rest of its goods', async 
   await dialog().getByText('متاح للاستلام (10)').waitFor()
   await dialog().getByText('LOT-1').waitFor()
   await press('استلام المنتج التام (المرحلة 3)')
-  await becomes(() => page.inputValue('#quantity'), '10')
+  await waitForValue(() => page.inputValue('#quantity'), '10')
   await page.check('[name=markAsCompleted]')
   await press('تأكيد استلام المنتج التام وإيداعه بالمستودع')
   await rowOf('PRD-').getByText('مكتمل (Completed)').waitFor()
@@ -194,7 +194,7 @@ it('the manager password is required to edit or deactivate a bill and to cancel 
   settings.write(COMPANY, 'tx_protection_enabled', 'true', 'security')
   settings.write(COMPANY, 'tx_protection_password_hash', hashPassword('Secret-1'), 'security')
   const { data } = await server.api<{ id: string }[]>('GET', 'tenant/boms')
-  const planned = order(data[0]?.id as string, 1)
+  const planned = addOrder(data[0]?.id as string, 1)
   await page.getByRole('button', { name: 'تحديث', exact: true }).click()
   const row = rowOf(planned.order_number)
   await row.getByRole('button', { name: 'إلغاء' }).click()
@@ -212,7 +212,7 @@ it('the manager password is required to edit or deactivate a bill and to cancel 
   await rowOf('BOM-0001').getByRole('button', { name: 'تعديل' }).click()
   await page.fill('#managerPassword', 'Secret-1')
   await press('تأكيد وفتح نموذج التعديل')
-  await becomes(() => page.inputValue('#bom-component-2'), BAG)
+  await waitForValue(() => page.inputValue('#bom-component-2'), BAG)
   await page.fill('#bom-labor-cost', '14')
   await press('حفظ تعديلات شجرة المنتج')
   await rowOf('BOM-0001').getByText('32.00').waitFor()
@@ -221,7 +221,7 @@ it('the manager password is required to edit or deactivate a bill and to cancel 
   await press('تأكيد تعطيل الوصفة')
   await rowOf('BOM-0001').getByText('معطلة').waitFor()
   await page.fill('#bom-search-input', 'لا شيء كهذا')
-  await becomes(() => page.locator('#bom-rows tbody tr').count(), 0)
+  await waitForValue(() => page.locator('#bom-rows tbody tr').count(), 0)
   await tab('تحليل تكاليف الإنتاج')
   await rowOf(BREAD).waitFor()
 })

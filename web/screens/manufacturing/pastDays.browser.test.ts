@@ -4,14 +4,14 @@ import { readMoves, type StockMove } from '../../../src/stock/reading.ts'
 import { assertBooksAgree, assertStockAgrees } from '../../../tests/books.ts'
 import { addYear } from '../../../tests/fiscal.ts'
 import { ADMIN, COMPANY, openPage, startServer } from '../../../tests/harness.ts'
-import { becomes } from '../../../tests/until.ts'
-import { BAG, BREAD, bill, FLOUR, order, SHOP, STORE, stockUp } from '../../../tests/workshop.ts'
+import { waitForValue } from '../../../tests/until.ts'
+import { addBill, addOrder, BAG, BREAD, FLOUR, SHOP, STORE, stockUp } from '../../../tests/workshop.ts'
 
 const LAST_DAY = '2026-12-31'
 
 stockUp(FLOUR, 8)
 stockUp(BAG, 30)
-const { id } = order(bill(), 10, { startDate: LAST_DAY })
+const { id } = addOrder(addBill(), 10, { startDate: LAST_DAY })
 const server = await startServer()
 await server.api('POST', `tenant/fiscal-years/${addYear(2027)}/generate-periods`)
 await server.api('POST', 'tenant/fiscal-years/fy_2027/set-active')
@@ -29,15 +29,15 @@ it('production and a transfer can be dated to 31 December on 2 January', async (
   const order = page.locator('tbody tr', { hasText: 'PRD-' })
 
   await order.getByRole('button', { name: 'صرف الخامات' }).click()
-  await becomes(() => date.inputValue(), '2027-01-02')
+  await waitForValue(() => date.inputValue(), '2027-01-02')
   const available = dialog.locator('#available-1')
-  await becomes(
+  await waitForValue(
     () => available.innerText(),
     '0 كيلو جرام',
     'Flour of the old year is available in the new one.',
   )
   await date.fill(LAST_DAY)
-  await becomes(() => available.innerText(), '8 كيلو جرام')
+  await waitForValue(() => available.innerText(), '8 كيلو جرام')
   await press('تأكيد صرف الخامات')
   await isPosted()
 
@@ -76,9 +76,9 @@ it('production and a transfer can be dated to 31 December on 2 January', async (
   await dialog.getByRole('combobox', { name: 'الصنف' }).fill(BREAD)
   await page.keyboard.press('Enter')
   const loaves = dialog.locator('tbody tr td:nth-child(3)')
-  await becomes(() => loaves.innerText(), '0 قطعة')
+  await waitForValue(() => loaves.innerText(), '0 قطعة')
   await date.fill(LAST_DAY)
-  await becomes(() => loaves.innerText(), '7 قطعة')
+  await waitForValue(() => loaves.innerText(), '7 قطعة')
   await press('تنفيذ التحويل بين المستودعات')
   await isPosted()
 

@@ -3,7 +3,7 @@ import { before, it } from 'node:test'
 import type { Page } from 'playwright-core'
 import { fillBelievableYear } from '../../../tests/demoYear.ts'
 import { ADMIN, openPage, startServer, type TestServer } from '../../../tests/harness.ts'
-import { becomes } from '../../../tests/until.ts'
+import { waitForValue } from '../../../tests/until.ts'
 
 let server: TestServer
 let page: Page
@@ -50,7 +50,7 @@ it('adds a customer once despite a second press, adds an account for advances wi
   await page.locator('#cust-advance-row', { hasText: 'دفعات مقدمة - ' }).waitFor()
   // The statement would replace the form, which asks first; the test browser declines.
   await dialog().getByRole('button', { name: 'حركة الحساب' }).first().click()
-  await becomes(() => page.inputValue('#edit-cust-name'), 'شركة النور الجديدة')
+  await waitForValue(() => page.inputValue('#edit-cust-name'), 'شركة النور الجديدة')
   await dialog().getByRole('button', { name: 'حفظ التعديلات' }).click()
   await toast('تم تحديث بيانات العميل بنجاح.')
 
@@ -66,12 +66,12 @@ it('keeps an invoice open while its missing customer is added under the name tha
   await page.fill('[name=discount]', '7.50')
   await page.fill('#sinv-cust', 'ورشة الفجر')
   await dialog().getByRole('button', { name: 'إضافة عميل' }).click()
-  await becomes(() => page.inputValue('#cust-name'), 'ورشة الفجر')
+  await waitForValue(() => page.inputValue('#cust-name'), 'ورشة الفجر')
   await dialog().getByRole('button', { name: 'حفظ العميل' }).click()
-  await becomes(() => page.inputValue('#sinv-cust'), /ورشة الفجر/)
-  await becomes(() => page.inputValue('[name=discount]'), '7.50')
+  await waitForValue(() => page.inputValue('#sinv-cust'), /ورشة الفجر/)
+  await waitForValue(() => page.inputValue('[name=discount]'), '7.50')
   const added = (await customers()).find(({ name }) => name === 'ورشة الفجر')
-  await becomes(() => page.inputValue('[name=party]'), added?.id as string)
+  await waitForValue(() => page.inputValue('[name=party]'), added?.id as string)
   page.once('dialog', (question) => question.accept())
   await page.keyboard.press('Escape')
 })
@@ -86,7 +86,7 @@ it('shows the statement that was requested last, prints it and opens the ledger'
   await page.getByRole('tab', { name: 'سجل العملاء' }).click()
   await rowOf('الأمل').getByRole('button', { name: 'حركة الحساب' }).click()
   await dialog().getByText('مدين (مستحق على العميل)').waitFor()
-  await becomes(() => dialog().locator('tbody tr').count(), 2)
+  await waitForValue(() => dialog().locator('tbody tr').count(), 2)
 
   // Delays the answer for April until after the one for the whole year.
   await page.route('**/general-ledger?*dateFrom*', async (route) => {
@@ -97,7 +97,7 @@ it('shows the statement that was requested last, prints it and opens the ledger'
   await dialog().getByRole('button', { name: 'تصفية' }).click()
   await dialog().getByRole('button', { name: 'عرض كامل المدة' }).click()
   await page.waitForTimeout(900)
-  await becomes(() => dialog().locator('tbody tr').count(), 2)
+  await waitForValue(() => dialog().locator('tbody tr').count(), 2)
 
   await page.fill('#partner-act-from', '2026-04-01')
   await dialog().getByRole('button', { name: 'تصفية' }).click()

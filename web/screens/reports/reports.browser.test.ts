@@ -6,7 +6,7 @@ import type { Page } from 'playwright-core'
 import type { IncomeStatement } from '../../../src/reports/types.ts'
 import { fillBelievableYear } from '../../../tests/demoYear.ts'
 import { ADMIN, openPage, startServer, type TestServer } from '../../../tests/harness.ts'
-import { becomes } from '../../../tests/until.ts'
+import { waitForValue } from '../../../tests/until.ts'
 
 let server: TestServer
 let page: Page
@@ -109,6 +109,6 @@ it('marks old figures while new ones load, and cancels requests of reports that 
     'sales-customers',
     'account-mappings',
   ]
-  await becomes(() => ended.filter(Boolean), left)
-  await becomes(() => page.locator('.toast').count(), 0)
+  await waitForValue(() => ended.filter(Boolean), left)
+  await waitForValue(() => page.locator('.toast').count(), 0)
 })

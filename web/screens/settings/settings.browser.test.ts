@@ -7,7 +7,7 @@ import type { CompanyUser } from '../../../src/company/users.ts'
 import { db } from '../../../src/db/connections.ts'
 import type { FiscalYear } from '../../../src/ledger/fiscal/context.ts'
 import { ADMIN, OTHER_ADMIN, openPage, startServer, type TestServer } from '../../../tests/harness.ts'
-import { becomes } from '../../../tests/until.ts'
+import { waitForValue } from '../../../tests/until.ts'
 
 let server: TestServer
 let page: Page
@@ -61,9 +61,9 @@ it('gives a user the permissions of the role and additional ones, and changes ph
   await mayDo(...selling)
 
   await edit()
-  await becomes(async () => [await box(KEPT).isChecked(), await box(KEPT).isDisabled()], [true, true])
+  await waitForValue(async () => [await box(KEPT).isChecked(), await box(KEPT).isDisabled()], [true, true])
   await dialog().getByPlaceholder('بحث في الصلاحيات').fill('قيود اليوميه')
-  await becomes(() => box('hr.employee.view').isVisible(), false)
+  await waitForValue(() => box('hr.employee.view').isVisible(), false)
   await dialog().getByRole('group', { name: 'قيود اليومية' }).getByRole('checkbox', { name: 'عرض' }).check()
   await save()
   await mayDo(...selling, MORE)
@@ -77,7 +77,7 @@ it('gives a user the permissions of the role and additional ones, and changes ph
 
   await edit()
   await page.selectOption('#roleId', BUYING)
-  await becomes(async () => [await box(KEPT).isChecked(), await box(MORE).isChecked()], [false, true])
+  await waitForValue(async () => [await box(KEPT).isChecked(), await box(MORE).isChecked()], [false, true])
   await save()
   const buying = await keysOf(BUYING)
   await mayDo(...buying, MORE)
@@ -139,8 +139,8 @@ it('keeps permissions outside the matrix when a role is saved, and locks shared 
 
   const guest = await openPage(`${server.url}/app#/settings/roles`, OTHER_ADMIN)
   await guest.getByText('هذا الدور النظامي مشترك بين جميع المنشآت').waitFor()
-  await becomes(() => guest.locator('.matrix input:enabled').count(), 0)
-  await becomes(() => guest.getByRole('button', { name: 'حفظ الصلاحيات' }).count(), 0)
+  await waitForValue(() => guest.locator('.matrix input:enabled').count(), 0)
+  await waitForValue(() => guest.getByRole('button', { name: 'حفظ الصلاحيات' }).count(), 0)
 })
 
 it("saves the company's profile and settings, and does not offer closed fiscal years", async () => {
@@ -173,14 +173,14 @@ it("saves the company's profile and settings, and does not offer closed fiscal y
 
   await page.getByRole('tab', { name: 'الإعدادات الإقليمية والمالية' }).click()
   const option = (one: FiscalYear) => page.locator(`#set-active-fiscal-year option[value="${one.id}"]`)
-  await becomes(
+  await waitForValue(
     async () => [await option(closed).isDisabled(), await option(next).isDisabled()],
     [true, false],
   )
   // A focused field keeps its value during a refresh.
   await page.focus('#set-active-fiscal-year')
   await page.selectOption('#set-active-fiscal-year', next.id)
-  await becomes(() => page.inputValue('#set-fy-end-date'), '2027-12-31')
+  await waitForValue(() => page.inputValue('#set-fy-end-date'), '2027-12-31')
   const activeYear = () =>
     page.evaluate(
       () => (globalThis as unknown as { currentActiveFiscalYear: FiscalYear }).currentActiveFiscalYear?.id,
@@ -194,7 +194,7 @@ it("saves the company's profile and settings, and does not offer closed fiscal y
   await page.fill('#set-tax-rate', '')
   await press('حفظ الإعدادات')
   await toast('تم حفظ إعدادات الشركة والعملة والمنطقة الزمنية بنجاح.')
-  await becomes(activeYear, next.id)
+  await waitForValue(activeYear, next.id)
   const { data } = await server.api<Record<string, unknown>>('GET', 'tenant/settings')
   assert.deepEqual(
     [
@@ -281,9 +281,9 @@ it('keeps input typed while a form is being saved, and saves it the next time', 
   await page.fill('#prof-phone', '0155')
   await page.fill('#prof-address', 'الإسكندرية')
   road.resolve()
-  await becomes(stored, ['0144', null])
+  await waitForValue(stored, ['0144', null])
   await save()
-  await becomes(stored, ['0155', 'الإسكندرية'])
+  await waitForValue(stored, ['0155', 'الإسكندرية'])
   // Until the answer arrives, the page would ask whether to discard the input.
   await page.locator('#tab-profile [type=submit]:enabled').waitFor()
 })
@@ -294,7 +294,7 @@ it('shows a refused list as an error', async () => {
   for (const route of ['branches', 'users']) {
     await open(route)
     await page.getByText('انتهت الجلسة.').waitFor()
-    await becomes(() => page.locator('.view table').count(), 0)
+    await waitForValue(() => page.locator('.view table').count(), 0)
   }
   await page.unroute('**/api/tenant/{branches,users}')
   await open('branches')

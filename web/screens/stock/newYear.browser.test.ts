@@ -3,7 +3,7 @@ import { it } from 'node:test'
 import { fillBelievableYear } from '../../../tests/demoYear.ts'
 import { addYear } from '../../../tests/fiscal.ts'
 import { ADMIN, openPage, startServer } from '../../../tests/harness.ts'
-import { becomes } from '../../../tests/until.ts'
+import { waitForValue } from '../../../tests/until.ts'
 
 fillBelievableYear()
 const server = await startServer()
@@ -30,12 +30,12 @@ it("leads from a count of last year's stock to the receipt that brings it into t
   await page.keyboard.press('Enter')
   await dialog.getByText('بقي منه 7 من السنة المالية السابقة').waitFor()
   await dialog.getByRole('button', { name: 'سند إضافة مخزنية' }).click()
-  await becomes(() => dialog.locator('#quantity').inputValue(), '7')
+  await waitForValue(() => dialog.locator('#quantity').inputValue(), '7')
   await dialog.locator('#quantity').fill('10')
   await dialog.getByText('ما زاد على الباقي (3)').waitFor()
   await dialog.locator('#quantity').fill('7')
   await dialog.getByRole('button', { name: 'حفظ وترحيل فوراً' }).click()
   // The count keeps its input while the receipt is saved, and no stock is left to bring in.
   await dialog.locator('#move-line', { hasText: /الرصيد: 7 / }).waitFor()
-  await becomes(() => dialog.getByText('بقي منه').count(), 0)
+  await waitForValue(() => dialog.getByText('بقي منه').count(), 0)
 })

@@ -4,7 +4,7 @@ import { before, it } from 'node:test'
 import type { Page } from 'playwright-core'
 import { ADMIN, openPage, startServer, type TestServer } from '../../../tests/harness.ts'
 import { Keyboard } from '../../../tests/keyboard.ts'
-import { becomes } from '../../../tests/until.ts'
+import { waitForValue } from '../../../tests/until.ts'
 
 let server: TestServer
 let page: Page
@@ -66,14 +66,14 @@ for (const member of ['openStockReceiptModal', 'openStockMoveModal'])
     ]
     for (const [code = '', ...expected] of scans) {
       await keyboard.scan(code)
-      await becomes(state, expected)
+      await waitForValue(state, expected)
     }
     // Digits typed by hand are a quantity.
     await keyboard.type('1001')
-    await becomes(state, ['صنف 1003', '1001'])
+    await waitForValue(state, ['صنف 1003', '1001'])
     // Another product starts a new count.
     await keyboard.scan('10021')
-    await becomes(state, ['صنف 10021', '1'])
+    await waitForValue(state, ['صنف 10021', '1'])
   })
 
 it('counts products that are scanned before the products of the warehouse are loaded', async () => {
@@ -84,7 +84,7 @@ it('counts products that are scanned before the products of the warehouse are lo
   await dialog().locator('#warehouseId').selectOption(main)
   for (let pieces = 0; pieces < 3; pieces++) await keyboard.scan('1003')
   resolve()
-  await becomes(() => valuesOf('#productId, #quantity'), ['صنف 1003', '3'])
+  await waitForValue(() => valuesOf('#productId, #quantity'), ['صنف 1003', '3'])
   await page.unroute('**/voucher-products*')
 })
 
@@ -104,7 +104,8 @@ it('does not take fast typing for a scanner', async () => {
     await dialog().locator(place).selectText()
     await keyboard.burst(typed, end)
   }
-  for (const [place, , , shown] of bursts) await becomes(() => dialog().locator(place).inputValue(), shown)
+  for (const [place, , , shown] of bursts)
+    await waitForValue(() => dialog().locator(place).inputValue(), shown)
 })
 
 it('adds or counts a line for each scan, also of products that a colleague has just added', async () => {
@@ -121,21 +122,21 @@ it('adds or counts a line for each scan, also of products that a colleague has j
       await valuesOf('[data-lines] [name=quantity]'),
     ]
     await keyboard.scan('1001')
-    await becomes(lines, [['صنف 1001'], ['1']])
+    await waitForValue(lines, [['صنف 1001'], ['1']])
     await keyboard.scan(added)
-    await becomes(lines, [
+    await waitForValue(lines, [
       ['صنف 1001', `صنف ${added}`],
       ['1', '1'],
     ])
     await keyboard.scan('1001')
-    await becomes(lines, [
+    await waitForValue(lines, [
       ['صنف 1001', `صنف ${added}`],
       ['2', '1'],
     ])
     // An unknown code that begins like a known one, 10021.
     await keyboard.scan('1002')
     await page.getByText('كود الصنف / الباركود غير مسجل بالنظام').last().waitFor()
-    await becomes(lines, [
+    await waitForValue(lines, [
       ['صنف 1001', `صنف ${added}`],
       ['2', '1'],
     ])
@@ -148,7 +149,7 @@ it('sends no form while scanned codes are still being looked up', async () => {
   await open('openCreateSalesInvoiceModal')
   await dialog().locator('[data-lines] .picker-input').focus()
   await keyboard.scan('1001')
-  await becomes(() => valuesOf('[name=description]'), ['صنف 1001'])
+  await waitForValue(() => valuesOf('[name=description]'), ['صنف 1001'])
   const { promise, resolve } = Promise.withResolvers<void>()
   await page.route('**/tenant/lookup?*', (route) => promise.then(() => route.continue()))
   writes.length = 0
@@ -157,11 +158,11 @@ it('sends no form while scanned codes are still being looked up', async () => {
   // Here a known product is added while the lookup of an unknown one is still running.
   await dialog().locator('#sinv-product-search').focus()
   for (const code of ['1009', '1003']) await keyboard.scan(code)
-  await becomes(() => valuesOf('[name=description]'), ['صنف 1001', 'صنف 1003'])
+  await waitForValue(() => valuesOf('[name=description]'), ['صنف 1001', 'صنف 1003'])
   await page.keyboard.press('Control+Enter')
-  await becomes(() => dialog().locator('.field-error').count(), 2)
+  await waitForValue(() => dialog().locator('.field-error').count(), 2)
   resolve()
-  await becomes(
+  await waitForValue(
     async () => (await valuesOf('[name=description]')).sort(),
     ['صنف 1001', 'صنف 1003', 'صنف 1008', 'صنف 1009'],
   )
@@ -195,7 +196,7 @@ it('takes scans of products wherever the focus is, from any scanner and in any l
     await dialog().locator(place).focus()
     await keyboard.scan(...scan)
     counted.set(goods, (counted.get(goods) ?? 0) + 1)
-    await becomes(
+    await waitForValue(
       lines,
       [...counted].flatMap(([sku, count]) => [`صنف ${sku}`, String(count)]),
     )
@@ -213,12 +214,12 @@ it('replaces the last code when another one is scanned into a search or a label 
     await barcode.focus()
     await keyboard.scan(code)
   }
-  await becomes(() => barcode.inputValue(), '6333')
+  await waitForValue(() => barcode.inputValue(), '6333')
   await page.evaluate(() => closeModal(true))
   const search = page.locator('[type=search]:visible').first()
   await search.focus()
   for (const code of ['1001', '1003']) await keyboard.scan(code)
-  await becomes(() => search.inputValue(), '1003')
+  await waitForValue(() => search.inputValue(), '1003')
 })
 
 it('moves to the next field after a label is scanned, and saves nothing', async () => {
@@ -232,7 +233,7 @@ it('moves to the next field after a label is scanned, and saves nothing', async 
     await open(member)
     await dialog().locator(`#${field}`).focus()
     await keyboard.scan('6221234567890')
-    await becomes(() => page.evaluate(() => document.activeElement?.id), next)
+    await waitForValue(() => page.evaluate(() => document.activeElement?.id), next)
   }
   assert.deepEqual(writes, [])
 })

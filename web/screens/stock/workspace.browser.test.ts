@@ -15,7 +15,7 @@ import {
   type TestServer,
   TODAY,
 } from '../../../tests/harness.ts'
-import { becomes } from '../../../tests/until.ts'
+import { waitForValue } from '../../../tests/until.ts'
 
 let server: TestServer
 let page: Page
@@ -60,12 +60,12 @@ it('adds a warehouse from the form of a new product, and fills in its pack price
   await press('إنشاء مستودع جديد الآن')
   await addWarehouse('WH-A', 'المخزن الرئيسي')
   await dialog().getByRole('checkbox', { name: 'المخزن الرئيسي', checked: true }).waitFor()
-  await becomes(() => page.inputValue('#prod-name'), 'كابل نحاس')
+  await waitForValue(() => page.inputValue('#prod-name'), 'كابل نحاس')
   await page.fill('#prod-cost', '2.5')
   await page.fill('#prod-sale', '4')
   await page.fill('#prod-pack-unit', 'لفة')
   await page.fill('#prod-pack-pieces', '12')
-  await becomes(() => page.inputValue('#prod-pack-cost'), '30.00')
+  await waitForValue(() => page.inputValue('#prod-pack-cost'), '30.00')
   await press('حفظ المنتج')
   await rowOf('كابل نحاس').getByText('1 لفة = 12 قطعة').waitFor()
   await page.getByRole('tab', { name: 'المستودعات', exact: true }).click()
@@ -81,7 +81,7 @@ it('keeps the product of a receipt while its warehouse changes quickly', async (
   await warehouse.selectOption({ label: 'المخزن الرئيسي (WH-A)' })
   await choose('الصنف / المنتج', 'كابل')
   await page.keyboard.type('5')
-  await becomes(() => dialog().getByLabel('الكمية المستلمة').inputValue(), '5')
+  await waitForValue(() => dialog().getByLabel('الكمية المستلمة').inputValue(), '5')
   const answers = Promise.withResolvers<void>()
   await page.route('**/voucher-products*', async (route) => {
     await answers.promise
@@ -91,12 +91,12 @@ it('keeps the product of a receipt while its warehouse changes quickly', async (
   await warehouse.selectOption({ label: 'المخزن الرئيسي (WH-A)' })
   answers.resolve()
   const product = dialog().getByRole('combobox', { name: 'الصنف / المنتج' })
-  await becomes(() => product.inputValue(), 'كابل نحاس')
+  await waitForValue(() => product.inputValue(), 'كابل نحاس')
   await page.unroute('**/voucher-products*')
   await warehouse.selectOption({ index: 0 })
   await dialog().getByText('يرجى اختيار مستودع الاستلام أولاً').waitFor()
   await warehouse.selectOption({ label: 'مخزن الفرع (WH-B)' })
-  await becomes(() => product.inputValue(), '')
+  await waitForValue(() => product.inputValue(), '')
   await press('إلغاء')
 })
 
@@ -104,7 +104,7 @@ it('proposes the cost of a product on a receipt, and keeps a typed cost if none 
   await server.api('POST', 'tenant/products', { name: 'صامولة' })
   await page.getByRole('button', { name: 'سند إضافة مخزنية' }).click()
   await dialog().getByLabel('المستودع المستلم').selectOption({ label: 'المخزن الرئيسي (WH-A)' })
-  const offers = (cost: string) => becomes(() => page.inputValue('#unitCost'), cost)
+  const offers = (cost: string) => waitForValue(() => page.inputValue('#unitCost'), cost)
   await choose('الصنف / المنتج', 'كابل')
   await offers('2.5')
   await choose('الصنف / المنتج', 'صامولة')
@@ -131,7 +131,7 @@ it('receives, issues and transfers goods, and saves a draft once if its posting 
   await dialog().getByText('ولكن فشل الترحيل').waitFor()
   await press('حفظ وترحيل فوراً')
   await rowOf('إذن استلام وارد').getByText('مرحل ومقيد بالدفاتر').waitFor()
-  await becomes(() => page.locator('tbody tr').count(), 1)
+  await waitForValue(() => page.locator('tbody tr').count(), 1)
   assert.deepEqual([(await product()).stock_quantity, (await product()).cost_price], [25, 3])
 
   await page.getByRole('button', { name: 'سند صرف مخزني' }).click()
@@ -177,7 +177,7 @@ it("shows and reverses a document, and lists all moves in the product's ledger",
   await page.getByRole('tab', { name: 'المستودعات', exact: true }).click()
   await rowOf('مخزن الفرع').getByRole('button', { name: 'رصيد الأصناف' }).click()
   await dialog().getByText('إجمالي رصيد الوحدات').waitFor()
-  await becomes(async () => (await dialog().locator('tbody tr').innerText()).includes('24.00'), true)
+  await waitForValue(async () => (await dialog().locator('tbody tr').innerText()).includes('24.00'), true)
   await press('إغلاق')
   assertBooksAgree()
   assertStockAgrees()
@@ -188,29 +188,33 @@ it('shows the change that a count makes, and sets the stock of its warehouse onl
   await page.getByRole('tab', { name: 'سجل الحركات' }).click()
   await page.getByRole('button', { name: 'حركة يدوية' }).click()
   const warehouse = dialog().getByLabel('المستودع')
-  await becomes(() => warehouse.locator('option:checked').innerText(), /WH-A/)
+  await waitForValue(() => warehouse.locator('option:checked').innerText(), /WH-A/)
   await warehouse.selectOption({ label: 'مخزن الفرع (WH-B)' })
   await choose('المنتج', 'كابل')
   const line = dialog().locator('#move-line')
-  await becomes(() => line.innerText(), 'الرصيد: 8 قطعة')
+  await waitForValue(() => line.innerText(), 'الرصيد: 8 قطعة')
   await page.fill('#quantity', '0')
   await press('تنفيذ الحركة المخزنية')
   await dialog().getByText('يجب أن تكون أكبر من الصفر').waitFor()
   await dialog().getByLabel('نوع الحركة').selectOption('ADJUSTMENT')
-  await becomes(() => line.innerText(), 'الرصيد: 8 ← 0: −8 قطعة')
+  await waitForValue(() => line.innerText(), 'الرصيد: 8 ← 0: −8 قطعة')
   await page.fill('#quantity', '6.5')
-  await becomes(() => line.innerText(), 'الرصيد: 8 ← 6.5: −1.5 قطعة')
+  await waitForValue(() => line.innerText(), 'الرصيد: 8 ← 6.5: −1.5 قطعة')
   await page.fill('#date', '2026-03-14')
-  await becomes(() => line.innerText(), 'الرصيد: 0 ← 6.5: +6.5 قطعة', 'the cable was received a day later')
+  await waitForValue(
+    () => line.innerText(),
+    'الرصيد: 0 ← 6.5: +6.5 قطعة',
+    'the cable was received a day later',
+  )
   await page.fill('#date', TODAY)
-  await becomes(() => line.innerText(), 'الرصيد: 8 ← 6.5: −1.5 قطعة')
+  await waitForValue(() => line.innerText(), 'الرصيد: 8 ← 6.5: −1.5 قطعة')
   await press('تنفيذ الحركة المخزنية')
   await toast('تم تسجيل الحركة المخزنية وتحديث الرصيد بنجاح.')
   assert.equal((await product()).stock_quantity, before - 1.5)
   // The next count starts with the same warehouse.
   await page.getByRole('button', { name: 'حركة يدوية' }).click()
-  await becomes(() => warehouse.locator('option:checked').innerText(), /WH-B/)
-  await becomes(() => dialog().getByLabel('نوع الحركة').inputValue(), 'ADJUSTMENT')
+  await waitForValue(() => warehouse.locator('option:checked').innerText(), /WH-B/)
+  await waitForValue(() => dialog().getByLabel('نوع الحركة').inputValue(), 'ADJUSTMENT')
   await press('إلغاء')
 })
 
@@ -295,7 +299,7 @@ it('corrects wrong opening stock from the dialog of its product', async () => {
 
 it('explains in the product list why a new fiscal year starts without stock', async () => {
   const line = page.getByText('تبدأ كل سنة مالية (المعروضة: سنة 2027) ببضاعة تُدخل')
-  await becomes(() => page.getByText('تبدأ كل سنة مالية').count(), 0)
+  await waitForValue(() => page.getByText('تبدأ كل سنة مالية').count(), 0)
   makeActive(COMPANY, addYear(2027))
   await page.reload()
   await line.waitFor()
@@ -306,7 +310,7 @@ it("shows today's stock in a count, whatever fiscal year the company works in", 
   await page.getByRole('button', { name: 'حركة يدوية' }).click()
   await dialog().getByLabel('المستودع').selectOption({ label: 'مخزن الفرع (WH-B)' })
   await choose('المنتج', 'كابل')
-  await becomes(() => dialog().locator('#move-line').innerText(), 'الرصيد: 6.5 قطعة')
+  await waitForValue(() => dialog().locator('#move-line').innerText(), 'الرصيد: 6.5 قطعة')
   await press('إلغاء')
 })
 
@@ -322,5 +326,5 @@ it('shows the ledger of the viewed fiscal year to a user without the right to se
   await seller.getByText('إجمالي الحركات المسجلة في الفترة').waitFor()
   const shown = ['#ledger-from', '#ledger-to'].map((day) => seller.inputValue(day))
   assert.deepEqual(await Promise.all(shown), ['2026-01-01', '2026-12-31'])
-  await becomes(() => seller.locator('#ledger-year').innerText(), old?.name)
+  await waitForValue(() => seller.locator('#ledger-year').innerText(), old?.name)
 })

@@ -4,7 +4,7 @@ import { before, it } from 'node:test'
 import type { Page } from 'playwright-core'
 import { assertBooksAgree, assertStockAgrees } from '../../../tests/books.ts'
 import { ADMIN, openPage, startServer, type TestServer } from '../../../tests/harness.ts'
-import { becomes } from '../../../tests/until.ts'
+import { waitForValue } from '../../../tests/until.ts'
 
 let server: TestServer
 let page: Page
@@ -62,7 +62,7 @@ it('offers only due date and notes of a posted purchase to a user who may neithe
     .click()
   await hers.getByRole('button', { name: 'تصحيح الفاتورة' }).click()
   await hers.locator('[name=notes]').fill('يسدد على دفعتين')
-  await becomes(() => hers.locator('.invoice-lines').count(), 0)
+  await waitForValue(() => hers.locator('.invoice-lines').count(), 0)
   await hers.getByRole('button', { name: 'حفظ التعديل' }).click()
   await hers.getByText('تم حفظ تاريخ الاستحقاق والملاحظات.').waitFor()
   const invoices = await ask<{ notes: string; status: string }[]>('GET', 'purchase-invoices')
@@ -94,9 +94,9 @@ it('corrects a return that was too large after a piece has been sold again, and 
 
   await row.getByRole('button', { name: 'تصحيح' }).click()
   const quantity = page.locator('.return-lines [name=loose]')
-  await becomes(() => quantity.inputValue(), '1')
+  await waitForValue(() => quantity.inputValue(), '1')
   // The discount rate of the first return is kept.
-  await becomes(() => page.locator('.return-lines [name=discount_rate]').inputValue(), '50')
+  await waitForValue(() => page.locator('.return-lines [name=discount_rate]').inputValue(), '50')
   await page.locator('[name=return_reason]').fill('عيب تصنيع')
   await page.getByRole('button', { name: 'اعتماد التصحيح' }).click()
   await row.getByText('ملغي').waitFor()

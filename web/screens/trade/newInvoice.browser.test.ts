@@ -5,7 +5,7 @@ import { updateRow } from '../../../src/db/rows.ts'
 import { assertBooksAgree } from '../../../tests/books.ts'
 import { fillBelievableYear } from '../../../tests/demoYear.ts'
 import { ADMIN, openPage, startServer, type TestServer } from '../../../tests/harness.ts'
-import { becomes } from '../../../tests/until.ts'
+import { waitForValue } from '../../../tests/until.ts'
 
 let server: TestServer
 let page: Page
@@ -52,7 +52,7 @@ for (const { side, create, parties, party, voucher, question } of SIDES)
     await page.getByRole('button', { name: create }).first().click()
     const dialog = page.getByRole('dialog')
     const post = () => dialog.getByRole('button', { name: 'حفظ وترحيل الفاتورة' }).click()
-    await becomes(
+    await waitForValue(
       () => dialog.locator('[name=warehouse_id] option:checked').innerText(),
       /المخزن/,
       'preselects the only warehouse',
@@ -66,7 +66,7 @@ for (const { side, create, parties, party, voucher, question } of SIDES)
       await product.fill(refused)
       await post()
       await line.getByText('اختر من القائمة.').waitFor()
-      await becomes(() => description.inputValue(), '')
+      await waitForValue(() => description.inputValue(), '')
     }
     for (const [text, key] of [
       ['أجرة نقل', 'Tab'],
@@ -74,8 +74,8 @@ for (const { side, create, parties, party, voucher, question } of SIDES)
     ] as const) {
       await product.fill(text)
       await product.press(key)
-      await becomes(() => description.inputValue(), text)
-      await becomes(() => product.inputValue(), '')
+      await waitForValue(() => description.inputValue(), text)
+      await waitForValue(() => product.inputValue(), '')
     }
 
     const asked = new Promise<string>((resolve) =>
@@ -91,7 +91,7 @@ for (const { side, create, parties, party, voucher, question } of SIDES)
     await page.keyboard.type('الأمل')
     await page.keyboard.press('Enter')
     await dialog.getByRole('button', { name: 'كامل المبلغ' }).click()
-    await becomes(() => dialog.locator('[name=paid_amount]').inputValue(), '117.20')
+    await waitForValue(() => dialog.locator('[name=paid_amount]').inputValue(), '117.20')
     await post()
     await dialog.waitFor({ state: 'detached' })
     const { data } = await server.api<{ owed: number }>('GET', `tenant/${parties}/${id}`)

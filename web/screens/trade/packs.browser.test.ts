@@ -5,7 +5,7 @@ import type { Page } from 'playwright-core'
 import { db } from '../../../src/db/connections.ts'
 import { fillBelievableYear } from '../../../tests/demoYear.ts'
 import { ADMIN, openPage, startServer, type TestServer } from '../../../tests/harness.ts'
-import { becomes } from '../../../tests/until.ts'
+import { waitForValue } from '../../../tests/until.ts'
 
 declare const erpModules: Record<string, (id?: string) => Promise<void>>
 declare function closeModal(force: boolean): boolean
@@ -43,7 +43,7 @@ async function open(member: string, id?: string): Promise<void> {
 
 const row = () => page.locator('.invoice-lines tbody tr')
 const field = (name: string) => row().locator(`[name=${name}]`)
-const offers = (rate: string) => becomes(() => field('rate').inputValue(), rate)
+const offers = (rate: string) => waitForValue(() => field('rate').inputValue(), rate)
 
 async function choose(name: string): Promise<void> {
   await row().locator('.picker-input').fill(name)
@@ -86,7 +86,7 @@ it("keeps unit and price of an invoiced carton after the product's pack has chan
   await stored('PUT', `products/${id}`, { pieces_per_pack: 24 })
 
   await open('openEditSalesInvoiceModal', sold.id)
-  await becomes(() => field('unit').inputValue(), 'STORED')
+  await waitForValue(() => field('unit').inputValue(), 'STORED')
   await field('unit').selectOption('BASE')
   await offers('16.00')
   await field('unit').selectOption('STORED')
@@ -108,21 +108,21 @@ it('returns whole boards although the invoice stores their quantity rounded to 3
     await open('openCreateSalesReturnModal', sold.id)
     await row().getByText('1 لوح', { exact: false }).first().waitFor()
     await page.getByRole('button', { name: 'إرجاع كامل الفاتورة' }).click()
-    await becomes(() => field('packs').inputValue(), '1')
-    await becomes(() => field('loose').inputValue(), '0')
+    await waitForValue(() => field('packs').inputValue(), '1')
+    await waitForValue(() => field('loose').inputValue(), '0')
     await page.locator('.invoice-total', { hasText: '100.00' }).waitFor()
   }
   await page.locator('[name=return_reason]').fill('كسر')
   await page.getByRole('button', { name: 'اعتماد وترحيل المردود' }).click()
   await page.getByRole('dialog').waitFor({ state: 'detached' })
   const back = 'SELECT base_quantity FROM sales_return_lines'
-  await becomes(async () => db.all(back), [{ base_quantity: 2.976 }])
+  await waitForValue(async () => db.all(back), [{ base_quantity: 2.976 }])
 })
 
 it('keeps the sale price of a carton when the cost changes', async () => {
   const { id } = await product('سكر', { cost_price: 10, sale_price: 16, pack_sale_price: 180 })
   await open('openEditProductModal', id)
   await page.locator('[name=edit-prod-cost]').fill('11')
-  await becomes(() => page.locator('[name=edit-prod-pack-cost]').inputValue(), '132.00')
-  await becomes(() => page.locator('[name=edit-prod-pack-sale]').inputValue(), '180')
+  await waitForValue(() => page.locator('[name=edit-prod-pack-cost]').inputValue(), '132.00')
+  await waitForValue(() => page.locator('[name=edit-prod-pack-sale]').inputValue(), '180')
 })

@@ -6,7 +6,7 @@ import { getAccountByCode } from '../../../src/ledger/chart/accounts.ts'
 import { assertBooksAgree, assertStockAgrees } from '../../../tests/books.ts'
 import { fillBelievableYear } from '../../../tests/demoYear.ts'
 import { ADMIN, CLERK, COMPANY, openPage, startServer, type TestServer } from '../../../tests/harness.ts'
-import { becomes } from '../../../tests/until.ts'
+import { waitForValue } from '../../../tests/until.ts'
 
 declare function closeModal(force: boolean): boolean
 
@@ -60,7 +60,7 @@ it('shows the state of each invoice in the list of sales, and posts a draft', as
   })
   await rowOf(draft).getByRole('button', { name: 'ترحيل الفاتورة' }).click()
   await rowOf(draft).getByText('مرحلة (مستحقة)').waitFor()
-  await becomes(() => rowOf(draft).getByRole('button', { name: 'ترحيل الفاتورة' }).count(), 0)
+  await waitForValue(() => rowOf(draft).getByRole('button', { name: 'ترحيل الفاتورة' }).count(), 0)
   assert.match(questions.join(), /^لم تختر عميلاً.*57\.00/)
 })
 
@@ -100,7 +100,7 @@ it('sells scanned products with payment, and shows and corrects the invoice', as
   const scanned = async (quantity: string) => {
     await scan.pressSequentially('6221')
     await scan.press('Enter')
-    await becomes(() => row.locator('[name=quantity]').inputValue(), quantity)
+    await waitForValue(() => row.locator('[name=quantity]').inputValue(), quantity)
   }
   await scanned('1')
   await row.locator('[name=quantity]').fill('1,000')
@@ -108,11 +108,11 @@ it('sells scanned products with payment, and shows and corrects the invoice', as
   await row.locator('[name=quantity]').fill('١')
   const paid = page.locator('[name=paid_amount]')
   await page.getByRole('button', { name: 'كامل المبلغ' }).click()
-  await becomes(() => paid.inputValue(), '114.00')
+  await waitForValue(() => paid.inputValue(), '114.00')
   // The payment follows the total until the user types another amount.
   await scanned('2')
   await page.locator('.invoice-total', { hasText: '228.00' }).waitFor()
-  await becomes(() => paid.inputValue(), '228.00')
+  await waitForValue(() => paid.inputValue(), '228.00')
   // A colleague has just added the product, and the slow answer makes the clerk press Enter again.
   await ok('POST', 'products', { name: 'سمن', barcode: '6333', sale_price: 7, warehouse_ids: [warehouse] })
   const pressed = Promise.withResolvers<void>()
@@ -124,7 +124,7 @@ it('sells scanned products with payment, and shows and corrects the invoice', as
   await scan.press('Enter')
   await scan.press('Enter')
   pressed.resolve()
-  await becomes(
+  await waitForValue(
     () =>
       row.locator('[name=quantity]').evaluateAll((all) => all.map((one) => (one as HTMLInputElement).value)),
     ['2', '1'],
@@ -149,7 +149,7 @@ it('sells scanned products with payment, and shows and corrects the invoice', as
   await sold.getByRole('button', { name: 'عرض وتعديل' }).click()
   await page.getByText('سجل التحصيلات وسندات القبض المرتبطة (1)').waitFor()
   await page.getByRole('button', { name: 'تعديل الفاتورة' }).click()
-  await becomes(() => row.locator('[name=unit]').inputValue(), 'PACK')
+  await waitForValue(() => row.locator('[name=unit]').inputValue(), 'PACK')
   await page.locator('[name=notes]').fill('يسلم صباحاً')
   await page.getByRole('button', { name: 'حفظ تعديلات الفاتورة' }).click()
   await page.getByText('تم حفظ تعديلات فاتورة المبيعات بنجاح.').waitFor()
@@ -209,8 +209,8 @@ it('records a receipt for an open invoice, shows it and voids it', async () => {
   await open.getByRole('button', { name: 'سند قبض' }).click()
   await page.getByText('سداد مرتبط بفاتورة مبيعات رقم:').waitFor()
   const amount = page.locator('[name=amount]')
-  await becomes(() => amount.inputValue(), '114')
-  await becomes(
+  await waitForValue(() => amount.inputValue(), '114')
+  await waitForValue(
     () => page.locator('#pmt-account-search-input').count(),
     0,
     'asks for no account for an invoice without a customer',
@@ -222,13 +222,13 @@ it('records a receipt for an open invoice, shows it and voids it', async () => {
   for (const kind of ['BANK', 'CASH']) {
     const value = await accounts.locator(`[data-kind=${kind}]`).first().getAttribute('value')
     await accounts.selectOption(value)
-    await becomes(() => page.locator('[name=payment_method]').inputValue(), kind)
+    await waitForValue(() => page.locator('[name=payment_method]').inputValue(), kind)
   }
   // A cheque fits every bank account, so the choice stays.
   const bank = await accounts.locator('[data-kind=BANK]').last().getAttribute('value')
   await accounts.selectOption(bank)
   await page.locator('[name=payment_method]').selectOption('CHEQUE')
-  await becomes(() => accounts.inputValue(), bank)
+  await waitForValue(() => accounts.inputValue(), bank)
   await page.getByRole('button', { name: 'حفظ وترحيل سند القبض' }).click()
   await open.getByText('مسددة بالكامل').waitFor()
   assertBooksAgree('a receipt')
@@ -351,19 +351,19 @@ it('keeps typed and chosen values while the lines of the invoice to return are l
   resolve()
   const units = page.locator('.return-lines [name=mode]')
   const packs = page.locator('.return-lines [name=packs]')
-  await becomes(
+  await waitForValue(
     () => packs.evaluateAll((all) => all.map((one) => (one as HTMLInputElement).value)),
     ['1', '1'],
   )
-  await becomes(() => page.locator('[name=warehouse_id]').inputValue(), chosen)
-  await becomes(() => search.inputValue(), '7')
+  await waitForValue(() => page.locator('[name=warehouse_id]').inputValue(), chosen)
+  await waitForValue(() => search.inputValue(), '7')
   // A blank text restores the choice, now with the invoice number that has been loaded.
   await search.fill(' ')
   await units.last().focus()
-  await becomes(() => search.inputValue(), sold.invoice_number)
+  await waitForValue(() => search.inputValue(), sold.invoice_number)
   for (const unit of ['pack', 'base']) {
     await page.keyboard.press('ArrowDown')
-    await becomes(() => units.last().inputValue(), unit)
+    await waitForValue(() => units.last().inputValue(), unit)
   }
   await page.unroute('**/returnable-items')
   await page.evaluate(() => closeModal(true))
@@ -387,11 +387,11 @@ it('lets a seller without rights to accounts record money on account, also for a
   await seller.getByText('الرصيد الحالي: ').waitFor()
   const offered = seller.locator('[name=invoiceId] option', { hasText: old.data.invoice_number })
   await offered.waitFor({ state: 'attached' })
-  await becomes(() => seller.locator('[name=notes]').getAttribute('placeholder'), /مكتبة النور/)
+  await waitForValue(() => seller.locator('[name=notes]').getAttribute('placeholder'), /مكتبة النور/)
   const amount = seller.locator('[name=amount]')
   await amount.fill('1,000')
   await seller.locator('[name=invoiceId]').selectOption({ index: 1 })
-  await becomes(() => amount.inputValue(), '1,000')
+  await waitForValue(() => amount.inputValue(), '1,000')
   await seller.locator('[name=invoiceId]').selectOption('')
   await amount.fill('100')
   await seller.getByRole('button', { name: 'حفظ وترحيل سند القبض' }).click()
@@ -419,23 +419,23 @@ it('proposes the remaining amount of the chosen invoice on a receipt', async () 
   }
   await choose('الربيع')
   const invoices = seller.locator('[name=invoiceId]')
-  await becomes(() => invoices.locator('option').count(), 3)
+  await waitForValue(() => invoices.locator('option').count(), 3)
   const amount = seller.locator('[name=amount]')
   await invoices.focus()
   const proposed = new Set<string>()
   for (let i = 1; i <= 2; i++) {
     await seller.keyboard.press('ArrowDown')
-    await becomes(() => invoices.evaluate((list: HTMLSelectElement) => list.selectedIndex), i)
+    await waitForValue(() => invoices.evaluate((list: HTMLSelectElement) => list.selectedIndex), i)
     proposed.add(await amount.inputValue())
   }
   assert.deepEqual(proposed, new Set(['5000', '70']))
   await choose('معرض الندى')
-  await becomes(() => amount.inputValue(), '')
+  await waitForValue(() => amount.inputValue(), '')
   await choose('الربيع')
-  await becomes(() => invoices.locator('option').count(), 3)
+  await waitForValue(() => invoices.locator('option').count(), 3)
   await amount.fill('60')
   await invoices.selectOption({ index: 2 })
-  await becomes(() => amount.inputValue(), '60')
+  await waitForValue(() => amount.inputValue(), '60')
 
   // The banner of the invoice that the dialog was opened for disappears when another choice is made.
   const given = `'${await invoices.inputValue()}', '${id}', 70, 'INV'`
@@ -513,13 +513,13 @@ it("proposes a payment less the customer's credit, and voids payments as the dia
   seller.on('dialog', (question) => question.accept())
   const row = ({ invoice_number }: Invoice) => seller.locator('tbody tr', { hasText: invoice_number })
   await row(open).getByRole('button', { name: 'سند قبض' }).click()
-  await becomes(() => seller.locator('[name=amount]').inputValue(), '200')
+  await waitForValue(() => seller.locator('[name=amount]').inputValue(), '200')
   await seller.getByText('رصيد لصالح العميل لم يُخصم من فواتيره المفتوحة').waitFor()
   await seller.keyboard.press('Escape')
 
   await row(ofNobody).getByRole('button', { name: 'مردود' }).click()
-  await becomes(() => seller.locator('[name=refund_method]').inputValue(), 'CASH')
-  await becomes(() => seller.locator('#sret-refund-account-id').inputValue(), /./)
+  await waitForValue(() => seller.locator('[name=refund_method]').inputValue(), 'CASH')
+  await waitForValue(() => seller.locator('#sret-refund-account-id').inputValue(), /./)
   await seller.keyboard.press('Escape')
 
   for (const [invoice, text, vouchers] of [

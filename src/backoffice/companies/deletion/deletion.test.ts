@@ -14,7 +14,7 @@ import {
   type TestServer,
   tokenOf,
 } from '../../../../tests/harness.ts'
-import { rowsNaming } from '../../../../tests/strangers.ts'
+import { rowsContaining } from '../../../../tests/strangers.ts'
 import { isDeleted } from '../../../access/deletedCompanies.ts'
 import { platformInquiriesDb } from '../../../db/central.ts'
 import { db } from '../../../db/connections.ts'
@@ -65,9 +65,9 @@ describe('the deletion of a company', () => {
   for (const [name, body, message] of refusals)
     it(`is refused ${name}, and changes nothing`, () => {
       signIn('user_amal')
-      const before = rowsNaming(TEST_COMPANY)
+      const before = rowsContaining(TEST_COMPANY)
       assert.throws(() => remove(body), { code: 'VALIDATION_FAILED', message })
-      assert.deepEqual(rowsNaming(TEST_COMPANY), before)
+      assert.deepEqual(rowsContaining(TEST_COMPANY), before)
     })
 
   it('leaves a backup without secrets, a tombstone and signed wipe commands', () => {
@@ -129,13 +129,13 @@ describe('the deletion of a company', () => {
 
   it('changes nothing when it is repeated', () => {
     const first = remove()
-    const before = rowsNaming(TEST_COMPANY)
+    const before = rowsContaining(TEST_COMPANY)
     const again = remove({ confirmedCompanyName: '' })
     assert.deepEqual(
       ['alreadyDeleted' in again, again.tombstoneId, again.summary.backupReference],
       [true, first.tombstoneId, first.summary.backupReference],
     )
-    assert.deepEqual(rowsNaming(TEST_COMPANY), before)
+    assert.deepEqual(rowsContaining(TEST_COMPANY), before)
     assert.equal(getCompanyDeletionPreview(TEST_COMPANY).company.status, 'DELETED')
     assert.throws(() => deleteCompany(ctxOf(PLATFORM_ADMIN), 'nobody'), {
       code: 'COMPANY_NOT_FOUND',
@@ -219,8 +219,8 @@ describe('a server that is killed while it deletes a company with rows in every 
     timeout: 600_000,
   }, async () => {
     await (await startServer()).stop()
-    const others = rowsNaming(COMPANY)
-    const books = rowsNaming(OTHER_COMPANY).accounts
+    const others = rowsContaining(COMPANY)
+    const books = rowsContaining(OTHER_COMPANY).accounts
     assert.ok(Object.keys(others).length > 70, 'The test company must have rows in more than 70 tables.')
 
     for (const moment of KILL_POINTS) {
@@ -230,9 +230,9 @@ describe('a server that is killed while it deletes a company with rows in every 
       await assert.rejects(ask(server), `The server was not killed at ${moment}`)
       await ended
       db.exec('DROP TRIGGER moment')
-      assert.deepEqual(rowsNaming(COMPANY), others, moment)
+      assert.deepEqual(rowsContaining(COMPANY), others, moment)
       assert.deepEqual(
-        rowsNaming(OTHER_COMPANY).accounts,
+        rowsContaining(OTHER_COMPANY).accounts,
         moment === KILL_POINTS.at(-1) ? undefined : books,
         moment,
       )
@@ -244,8 +244,8 @@ describe('a server that is killed while it deletes a company with rows in every 
       const acts = db.all("SELECT 1 FROM superadmin_audit_logs WHERE action = 'COMPANY_DELETED_PERMANENTLY'")
       assert.equal(acts.length, 1, round)
     }
-    assert.deepEqual(rowsNaming(COMPANY), others)
-    assert.deepEqual(Object.keys(rowsNaming('delta')), [
+    assert.deepEqual(rowsContaining(COMPANY), others)
+    assert.deepEqual(Object.keys(rowsContaining('delta')), [
       'company_deletion_tombstones',
       'device_wipe_tombstones',
       'local_processed_commands',

@@ -3,7 +3,7 @@ import { before, it } from 'node:test'
 import type { Page } from 'playwright-core'
 import { fillBelievableYear } from '../../../../tests/demoYear.ts'
 import { ADMIN, openPage, startServer, type TestServer } from '../../../../tests/harness.ts'
-import { becomes } from '../../../../tests/until.ts'
+import { waitForValue } from '../../../../tests/until.ts'
 
 let server: TestServer
 let page: Page
@@ -21,7 +21,7 @@ const submit = () => page.locator('.modal-footer [type=submit]').click()
 it('keeps the tree expanded after an account has been added', async () => {
   await row('1').click()
   await row('12').click()
-  await becomes(() => row('121').count(), 1)
+  await waitForValue(() => row('121').count(), 1)
 
   await page.getByText('إضافة حساب').click()
   await page.locator('#code').fill('121000')
@@ -39,13 +39,13 @@ it('keeps the tree expanded after an account has been added', async () => {
   }
   await submit()
   await page.getByText('كود الحساب (121000) مسجل بالفعل.').waitFor()
-  await becomes(() => page.locator('#name_ar').inputValue(), 'خزينة المعرض')
+  await waitForValue(() => page.locator('#name_ar').inputValue(), 'خزينة المعرض')
 
   await page.locator('#code').fill(' 121900 ')
   await submit()
   await page.getByText('تمت إضافة الحساب بنجاح.').waitFor()
   await row('121').click()
-  await becomes(() => row('121900').innerText(), /خزينة المعرض.*مدين.*فرعي/s)
+  await waitForValue(() => row('121900').innerText(), /خزينة المعرض.*مدين.*فرعي/s)
 })
 
 it('keeps unchanged fields when an account is edited', async () => {
@@ -55,7 +55,7 @@ it('keeps unchanged fields when an account is edited', async () => {
   await page.unroute('**/tenant/accounts')
 
   await row('121900').getByTitle('تعديل الحساب').click()
-  await becomes(() => page.locator('#parent_id').inputValue(), '121 - النقدية وما في حكمها')
+  await waitForValue(() => page.locator('#parent_id').inputValue(), '121 - النقدية وما في حكمها')
   await page.locator('#name_ar').fill('خزينة المعرض الجديد')
   await submit()
   await row('121900').getByText('خزينة المعرض الجديد').waitFor()
@@ -70,8 +70,8 @@ it('keeps unchanged fields when an account is edited', async () => {
 it('deletes only unused accounts', async () => {
   await row('121000').getByTitle('حذف الحساب نهائياً').click()
   await page.getByText('لا يمكن حذف هذا الحساب نهائياً').waitFor()
-  await becomes(() => page.locator('.modal-body li').count(), 2)
-  await becomes(() => page.locator('.modal-content [type=password]').count(), 0)
+  await waitForValue(() => page.locator('.modal-body li').count(), 2)
+  await waitForValue(() => page.locator('.modal-content [type=password]').count(), 0)
   await page.getByText('إغلاق', { exact: true }).click()
 
   const protection = { enabled: true, newPassword: 'Guard-1', confirmPassword: 'Guard-1' }

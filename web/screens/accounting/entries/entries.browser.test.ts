@@ -7,7 +7,7 @@ import type { EntryWithLines } from '../../../../src/ledger/journal/queries.ts'
 import { assertBooksAgree } from '../../../../tests/books.ts'
 import { fillBelievableYear } from '../../../../tests/demoYear.ts'
 import { ADMIN, openPage, startServer, type TestServer } from '../../../../tests/harness.ts'
-import { becomes } from '../../../../tests/until.ts'
+import { waitForValue } from '../../../../tests/until.ts'
 
 let server: TestServer
 let page: Page
@@ -54,7 +54,7 @@ const linesOf = ({ lines }: EntryWithLines) =>
 it('creates an entry by keyboard alone, as a draft', async () => {
   await openNew('قيد يومية')
   await submit().waitFor()
-  await becomes(() => submit().isDisabled(), true)
+  await waitForValue(() => submit().isDisabled(), true)
   await type('إيجار وكهرباء', 'Tab')
   await line('322000', 'debit', '1500.25')
   await type('Enter')
@@ -95,12 +95,12 @@ it('keeps cost centres and inactive accounts when a draft is edited', async () =
   await server.api('POST', `tenant/accounts/${idOf('324001')}/toggle-active`, { is_active: 0 })
   await page.locator('#global-topbar-refresh-btn').click()
   await row('صيانة الفرع').getByLabel('تعديل').click()
-  await becomes(() => page.locator('#line-1').inputValue(), /324001/)
+  await waitForValue(() => page.locator('#line-1').inputValue(), /324001/)
 
   await page.locator('#description').fill('صيانة فرع المعادي')
   await page.getByRole('button', { name: 'إضافة طرف قيد آخر' }).click()
   await page.locator('#line-3').locator('xpath=ancestor::tr').getByLabel('مدين').fill('5')
-  await becomes(() => submit().isDisabled(), true)
+  await waitForValue(() => submit().isDisabled(), true)
   await page.locator('#line-3').locator('xpath=ancestor::tr').getByLabel('دائن').fill('5')
   await submit().click()
   await page.getByText('يرجى تحديد الحساب المالي لكل طرف يحتوي على مبالغ.').waitFor()
@@ -136,7 +136,10 @@ it('posts and reverses an entry from its details', async () => {
   await waitForToast('بنجاح (REV-')
   await row('إيجار وكهرباء').getByLabel('عرض').click()
   await page.locator('.text-danger', { hasText: 'سُجل مرتين' }).waitFor()
-  await becomes(() => page.locator('.modal-footer button').allInnerTexts(), ['إغلاق', 'طباعة القيد (PDF)'])
+  await waitForValue(
+    () => page.locator('.modal-footer button').allInnerTexts(),
+    ['إغلاق', 'طباعة القيد (PDF)'],
+  )
   await type('Escape')
   assertBooksAgree()
 })
@@ -146,15 +149,18 @@ it('selects the period of a typed date for an opening entry, and refuses dates o
   const date = page.locator('#date')
   await date.focus()
   await type('01012026', 'Tab', 'Tab')
-  await becomes(() => date.inputValue(), '2026-01-01')
-  await becomes(() => page.locator('#period_id option:checked').innerText(), /فترة 1 .*\[فترة بداية السنة/)
+  await waitForValue(() => date.inputValue(), '2026-01-01')
+  await waitForValue(
+    () => page.locator('#period_id option:checked').innerText(),
+    /فترة 1 .*\[فترة بداية السنة/,
+  )
   const twice = page.getByText('وإلا سُجّلت البضاعة مرتين')
   await page.locator('#line-1').focus()
   await line('123000', 'debit', '9000')
   await twice.waitFor()
   await page.locator('#line-1').fill('')
   await line('121004', 'debit', '9000')
-  await becomes(() => twice.count(), 0)
+  await waitForValue(() => twice.count(), 0)
   await type('Enter')
   await line('211000', 'credit', '9000')
   await date.focus()
@@ -167,7 +173,7 @@ it('selects the period of a typed date for an opening entry, and refuses dates o
   // Enter in a field must not post the entry.
   await page.locator('#notes').fill('محضر جرد')
   await type('Enter')
-  await becomes(() => submit().isEnabled(), true)
+  await waitForValue(() => submit().isEnabled(), true)
   await date.focus()
   await type('01022026')
   await page.keyboard.press('Control+Enter')
@@ -187,7 +193,7 @@ it('reverses an opening entry on its own date, and prefills the next one with it
       .evaluateAll((inputs) => inputs.map((input) => (input as HTMLInputElement).value))
   const opening = 'الأرصدة الافتتاحية للمؤسسة لبداية النشاط'
   await row(opening).getByLabel('إلغاء وعكس').click()
-  await becomes(() => page.locator('#date').inputValue(), '2026-01-02')
+  await waitForValue(() => page.locator('#date').inputValue(), '2026-01-02')
   await page.locator('#reason').fill('رصيد البنك خطأ')
   await submit().click()
   await waitForToast('يبدأ القيد الافتتاحي الجديد بسطور القيد الملغى')
@@ -196,14 +202,14 @@ it('reverses an opening entry on its own date, and prefills the next one with it
   assert.equal(data.date, '2026-01-02')
 
   await openNew('قيد افتتاحي')
-  await becomes(amounts, ['9000', '', '', '9000'])
-  await becomes(() => page.locator('#date').inputValue(), '2026-01-02')
+  await waitForValue(amounts, ['9000', '', '', '9000'])
+  await waitForValue(() => page.locator('#date').inputValue(), '2026-01-02')
   await page.locator('.entry-lines [name=debit]').first().fill('8000')
   await page.locator('.entry-lines [name=credit]').last().fill('8000')
   await submit().click()
   await waitForToast('تم حفظ وترحيل القيد الافتتاحي')
   await openNew('قيد افتتاحي')
-  await becomes(amounts, ['', '', '', ''])
+  await waitForValue(amounts, ['', '', '', ''])
   await type('Escape')
   assertBooksAgree()
 })
@@ -240,7 +246,7 @@ it('puts an amount into the right field if it is typed before the accounts have 
     /^322000 — /.test(document.querySelector<HTMLInputElement>('#line-1')?.value ?? ''),
   )
   await type('.5')
-  await becomes(() => page.locator('[name=debit]').first().inputValue(), '150.5')
+  await waitForValue(() => page.locator('[name=debit]').first().inputValue(), '150.5')
 
   const questions: string[] = []
   const note = (question: Dialog) => void questions.push(question.message())
@@ -266,7 +272,7 @@ it('accepts input while accounts are loading, even if the first request fails', 
   await page.locator('[name=debit]:focus').waitFor()
   await page.locator('#date').fill('2026-08-01')
   await page.locator('#line-2').click()
-  await becomes(() => days.length, 2)
+  await waitForValue(() => days.length, 2)
   answers.resolve()
   await page.locator('#line-1[aria-invalid=true]').waitFor()
   await page.unroute('**/tenant/accounts?as_of=*')
@@ -278,12 +284,12 @@ it('accepts input while accounts are loading, even if the first request fails', 
   ] as const) {
     await page.locator(field).fill(code)
     await type('Enter')
-    await becomes(() => page.locator(field).inputValue(), new RegExp(`^${code} — `))
+    await waitForValue(() => page.locator(field).inputValue(), new RegExp(`^${code} — `))
   }
   // Enter moves from the first line to the account of the next one, where typing replaces the code.
   await page.locator('[name=debit]').first().focus()
   await type('Enter', '323000', 'Enter')
-  await becomes(() => page.locator('#line-2').inputValue(), /^323000 — /)
+  await waitForValue(() => page.locator('#line-2').inputValue(), /^323000 — /)
   await type('Escape')
 })
 
@@ -301,9 +307,9 @@ it("posts an adjustment to a closed period only with the manager's password", as
   await openNew('قيد تسوية')
   await page.locator('#description').fill('إهلاك الربع الأول')
   await page.locator('#category').selectOption({ label: 'إهلاك أصول ثابتة (Depreciation)' })
-  await becomes(() => page.locator('#txPassword').isVisible(), false)
+  await waitForValue(() => page.locator('#txPassword').isVisible(), false)
   await page.locator('#period_id').selectOption(march?.id ?? '')
-  await becomes(() => page.locator('#date').inputValue(), '2026-03-31')
+  await waitForValue(() => page.locator('#date').inputValue(), '2026-03-31')
   await page.locator('#line-1').focus()
   await line('324002', 'debit', '120')
   await type('Enter')
@@ -390,7 +396,7 @@ it('reverses an entry of a past year on the last day of that year', async () => 
   await page.reload()
   const text = 'كهرباء ومياه وغاز'
   await row(text).getByLabel('إلغاء وعكس').click()
-  await becomes(() => page.locator('#date').inputValue(), '2026-12-31')
+  await waitForValue(() => page.locator('#date').inputValue(), '2026-12-31')
   await page.locator('#reason').fill('سُجل مرتين')
   await page.locator('#txPassword').fill('Guard-1')
   await submit().click()

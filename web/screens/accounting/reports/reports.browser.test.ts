@@ -3,7 +3,7 @@ import { before, it } from 'node:test'
 import type { Page } from 'playwright-core'
 import { fillBelievableYear } from '../../../../tests/demoYear.ts'
 import { ADMIN, openPage, startServer } from '../../../../tests/harness.ts'
-import { becomes } from '../../../../tests/until.ts'
+import { waitForValue } from '../../../../tests/until.ts'
 
 let page: Page
 
@@ -61,28 +61,28 @@ it('an account in the trial balance opens its ledger, where another one can be s
   await page.locator('tr', { hasText: '211000' }).getByText('كشف').click()
   await page.getByText('رصيد أول المدة - رأس المال').waitFor()
   assert.match((await cellsOf('OP-2026-0001')).join(' '), /EGP 750,000.00 EGP 750,000.00$/)
-  await becomes(() => page.locator('.figure-note').last().innerText(), 'دائن ✓')
+  await waitForValue(() => page.locator('.figure-note').last().innerText(), 'دائن ✓')
 
   await page.locator('#gl-account').fill('الخزينة الرئ')
   await page.keyboard.press('Enter')
   await page.getByText('مبيعات نقدية للفرع الرئيسي').first().waitFor()
-  await becomes(() => page.locator('tbody tr').count(), 27)
+  await waitForValue(() => page.locator('tbody tr').count(), 27)
 
   // An abandoned search restores the shown account.
   const search = page.locator('#gl-account')
   const shown = await search.inputValue()
   for (const leave of ['Escape', 'Tab']) {
     await page.keyboard.type('خزينة')
-    await becomes(() => search.inputValue(), 'خزينة')
+    await waitForValue(() => search.inputValue(), 'خزينة')
     await page.keyboard.press(leave)
-    await becomes(() => search.inputValue(), shown)
+    await waitForValue(() => search.inputValue(), shown)
     await search.click()
   }
 
   await page.getByLabel('من تاريخ:').fill('2026-09-01')
   await page.getByText('بحث', { exact: true }).click()
   await page.getByText('(قبل تاريخ 2026-09-01)').waitFor()
-  await becomes(() => page.locator('tbody tr').count(), 3)
+  await waitForValue(() => page.locator('tbody tr').count(), 3)
 })
 
 it('prints and exports the ledger as shown', async () => {
@@ -90,12 +90,12 @@ it('prints and exports the ledger as shown', async () => {
   assert.match(workbook.suggestedFilename(), /^دفتر_الأستاذ_121000_.*\.xlsx$/)
   const [sheet] = await Promise.all([page.waitForEvent('popup'), page.getByLabel('طباعة').click()])
   await sheet.getByText('دفتر الأستاذ العام — 121000 / الخزينة الرئيسية').first().waitFor()
-  await becomes(() => sheet.locator('tbody tr').count(), 3)
+  await waitForValue(() => sheet.locator('tbody tr').count(), 3)
 })
 
 it('closing an account moves the focus to the search', async () => {
   await page.getByRole('button', { name: 'إلغاء اختيار الحساب' }).click()
   await page.getByText('يرجى اختيار حساب مالي').waitFor()
   await page.locator('#gl-account:focus').waitFor()
-  await becomes(() => page.inputValue('#gl-account'), '')
+  await waitForValue(() => page.inputValue('#gl-account'), '')
 })

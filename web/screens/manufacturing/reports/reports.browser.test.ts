@@ -7,8 +7,8 @@ import { insertRow } from '../../../../src/db/rows.ts'
 import { issueMaterialsToProduction } from '../../../../src/manufacturing/orders/issue.ts'
 import { releaseProductionOrder } from '../../../../src/manufacturing/orders/lifecycle.ts'
 import { ADMIN, COMPANY, ctxOf, openPage, startServer, type TestServer } from '../../../../tests/harness.ts'
-import { becomes } from '../../../../tests/until.ts'
-import { BAG, bill, FLOUR, order, stockUp } from '../../../../tests/workshop.ts'
+import { waitForValue } from '../../../../tests/until.ts'
+import { addBill, addOrder, BAG, FLOUR, stockUp } from '../../../../tests/workshop.ts'
 
 let server: TestServer
 let page: Page
@@ -16,11 +16,11 @@ let page: Page
 before(async () => {
   const ctx = ctxOf()
   for (const product of [FLOUR, BAG]) stockUp(product, 100)
-  const bread = bill({ name: `خبز "الدار" <b>` })
-  order(bread, 10)
-  issueMaterialsToProduction(ctx, releaseProductionOrder(ctx, order(bread, 20).id).id, {})
+  const bread = addBill({ name: `خبز "الدار" <b>` })
+  addOrder(bread, 10)
+  issueMaterialsToProduction(ctx, releaseProductionOrder(ctx, addOrder(bread, 20).id).id, {})
   // More rows than the page renders at once.
-  for (let i = 0; i < 150; i++) order(bread, 1)
+  for (let i = 0; i < 150; i++) addOrder(bread, 1)
   insertRow('warehouses', { id: 'wh_new', company_id: COMPANY, code: 'W-9', name: 'الجديد', is_active: 1 })
   server = await startServer()
   page = await openPage(`${server.url}/app#/reports/manufacturing`, ADMIN)
@@ -50,7 +50,7 @@ describe('the page of manufacturing reports', () => {
     await card('إجمالي أوامر التشغيل').getByText('0', { exact: true }).waitFor()
     await page.getByRole('button', { name: 'مسح كلمة البحث وعرض كل السجلات' }).click()
     await rows().first().waitFor()
-    await becomes(() => page.inputValue('#mfg-filter-search'), '')
+    await waitForValue(() => page.inputValue('#mfg-filter-search'), '')
   })
 
   it('searches categories and products, and limits the products to the selected category', async () => {
@@ -66,23 +66,23 @@ describe('the page of manufacturing reports', () => {
       await search(text)
       await field.press('Enter')
       await answered
-      await becomes(() => field.inputValue(), name)
+      await waitForValue(() => field.inputValue(), name)
     }
     await field.click()
-    await becomes(async () => (await names()).includes(FLOUR), true)
+    await waitForValue(async () => (await names()).includes(FLOUR), true)
     await find('تعبئه وتغليف', 'تعبئة وتغليف')
     await field.click()
-    await becomes(async () => (await names())[0], BAG)
-    await becomes(async () => (await names()).includes(FLOUR), false)
+    await waitForValue(async () => (await names())[0], BAG)
+    await waitForValue(async () => (await names()).includes(FLOUR), false)
     await find(BAG, BAG)
     // A warehouse that never held the product removes it from the filters.
     await choose('filter-wh', 'wh_new')
     await page.getByText('لا توجد بيانات مسجلة في هذا التقرير').waitFor()
-    await becomes(() => field.inputValue(), 'تعبئة وتغليف')
+    await waitForValue(() => field.inputValue(), 'تعبئة وتغليف')
     await page.getByRole('button', { name: 'إعادة ضبط الفلاتر' }).click()
     await rows().first().waitFor()
-    await becomes(() => field.inputValue(), '')
-    await becomes(() => page.inputValue('#mfg-filter-wh'), '')
+    await waitForValue(() => field.inputValue(), '')
+    await waitForValue(() => page.inputValue('#mfg-filter-wh'), '')
     await find(FLOUR, FLOUR)
     const answered = page.waitForResponse(`${REPORTS}**`)
     await field.fill('')
@@ -98,7 +98,7 @@ describe('the page of manufacturing reports', () => {
     await card('إجمالي أوامر التشغيل').getByText('1', { exact: true }).waitFor()
     await ended
     await page.evaluate(() => new Promise(requestAnimationFrame))
-    await becomes(() => rows().count(), 1)
+    await waitForValue(() => rows().count(), 1)
     await choose('filter-status', 'ALL')
     await waitForReport('1. ')
   })
@@ -136,7 +136,7 @@ describe('the page of manufacturing reports', () => {
     const { id } = (await server.api<{ id: string }>('POST', 'tenant/users', user)).data
     const auditor = await openPage(`${server.url}/app#/reports/manufacturing`, id)
     await auditor.getByRole('cell', { name: /^PRD-/ }).first().waitFor()
-    await becomes(() => auditor.locator('.table-container button').count(), 0)
+    await waitForValue(() => auditor.locator('.table-container button').count(), 0)
   })
 
   it('shows a message if there is nothing to export, and the refusal of the server', async () => {

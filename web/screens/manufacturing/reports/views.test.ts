@@ -7,14 +7,14 @@ import { readFilters } from '../../../../src/manufacturing/reports/filters.ts'
 import { getReport, REPORTS } from '../../../../src/manufacturing/reports/registry.ts'
 import { openRun } from '../../../../src/manufacturing/reports/run.ts'
 import { COMPANY, ctxOf } from '../../../../tests/harness.ts'
-import { BAG, bill, FLOUR, order, stockUp } from '../../../../tests/workshop.ts'
+import { addBill, addOrder, BAG, FLOUR, stockUp } from '../../../../tests/workshop.ts'
 import { renderSummaryKpis } from './drawing.ts'
 import { money, percent, quantity, toneOf, type Values, variance } from './figures.ts'
 import { type ReportKey, VIEWS } from './views/index.ts'
 
 const ctx = ctxOf()
 for (const product of [FLOUR, BAG]) stockUp(product, 100)
-const { id } = releaseProductionOrder(ctx, order(bill(), 100).id)
+const { id } = releaseProductionOrder(ctx, addOrder(addBill(), 100).id)
 issueMaterialsToProduction(ctx, id, {})
 receiveFinishedGoods(ctx, id, { quantity: 40 })
 

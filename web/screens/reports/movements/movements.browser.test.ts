@@ -11,7 +11,7 @@ import { createStockMove, type StockMoveData } from '../../../../src/stock/moves
 import { createWarehouse } from '../../../../src/stock/warehouses/maintenance.ts'
 import { addYear } from '../../../../tests/fiscal.ts'
 import { ADMIN, COMPANY, ctxOf, openPage, startServer } from '../../../../tests/harness.ts'
-import { becomes, until } from '../../../../tests/until.ts'
+import { waitForValue, waitUntil } from '../../../../tests/until.ts'
 
 let page: Page
 
@@ -45,9 +45,9 @@ it('shows all moves with the running balance, and the difference to the ledger',
   await rows().nth(3).waitFor()
   const quantities = await page.locator('tbody td:nth-child(5)').allInnerTexts()
   assert.deepEqual(quantities, ['+1,250', '-250', '400', '+10'])
-  await becomes(() => card('رصيد آخر المدة').innerText(), '1,010')
+  await waitForValue(() => card('رصيد آخر المدة').innerText(), '1,010')
   await page.getByText('يوجد فارق تسوية بين المخزون التشغيلي والحساب المالي').waitFor()
-  await becomes(() => page.locator('.verdict-totals').innerText(), /فارق التسوية:\s*EGP\s3,030\.00/)
+  await waitForValue(() => page.locator('.verdict-totals').innerText(), /فارق التسوية:\s*EGP\s3,030\.00/)
   await rows().first().getByRole('button', { name: 'عرض' }).click()
   await page.getByRole('dialog').getByText('شاي <b>').first().waitFor()
   await page.keyboard.press('Escape')
@@ -57,15 +57,15 @@ it('keeps the filters after a refresh until they are reset', async () => {
   await page.getByLabel('المستودع / الفرع').selectOption({ index: 2 })
   await apply()
   await page.getByText('تحويل وارد من المخزن').waitFor()
-  await becomes(() => rows().count(), 1)
+  await waitForValue(() => rows().count(), 1)
   await page.getByLabel('من تاريخ:').fill('2026-03-11')
   await apply()
   await page.getByText('لا توجد حركات مسجلة للفترة والمستودع المحدد').waitFor()
-  await becomes(() => card('رصيد أول المدة').innerText(), '400')
+  await waitForValue(() => card('رصيد أول المدة').innerText(), '400')
 
   await page.getByRole('button', { name: 'إعادة تعيين الفلاتر' }).click()
   await rows().nth(3).waitFor()
-  await becomes(() => page.getByLabel('من تاريخ:').inputValue(), '2026-01-01')
+  await waitForValue(() => page.getByLabel('من تاريخ:').inputValue(), '2026-01-01')
   const product = page.getByLabel('الصنف / المنتج')
   await product.fill('ملح')
   await page.getByRole('option', { name: 'ملح' }).click()
@@ -74,7 +74,7 @@ it('keeps the filters after a refresh until they are reset', async () => {
   const answered = page.waitForResponse(/warehouse-movements/)
   await page.evaluate(() => globalThis.erpModules?.refreshActiveModule?.())
   assert.match((await answered).url(), /productId=prd_salt/)
-  await becomes(() => product.inputValue(), 'ملح')
+  await waitForValue(() => product.inputValue(), 'ملح')
 })
 
 const print = async (): Promise<string> =>
@@ -137,14 +137,14 @@ it('loads the moves of a long report while scrolling, and prints all of them', a
     await route.fulfill({ response })
   })
   await page.getByRole('button', { name: 'إعادة تعيين الفلاتر' }).click()
-  await becomes(() => card('رصيد آخر المدة').innerText(), '6,010')
+  await waitForValue(() => card('رصيد آخر المدة').innerText(), '6,010')
   await page.getByText('جارٍ تحميل باقي السجلات...').waitFor({ state: 'attached' })
-  await until(() => sent > 0)
+  await waitUntil(() => sent > 0)
   assert.ok(sent < 1000, `${sent} moves were loaded.`)
 
   await page.locator('#movement-rows tbody').nth(5).waitFor({ state: 'attached' })
   await page.getByText('جارٍ تحميل باقي السجلات...').scrollIntoViewIfNeeded()
-  await until(() => sent > 3000)
+  await waitUntil(() => sent > 3000)
   const paper = await print()
   assert.equal(paper.match(/B-\d+/g)?.length, 5000)
 })

@@ -3,7 +3,7 @@ import { before, it } from 'node:test'
 import type { Page } from 'playwright-core'
 import { fillBelievableYear } from '../../../../tests/demoYear.ts'
 import { ADMIN, openPage, startServer } from '../../../../tests/harness.ts'
-import { becomes } from '../../../../tests/until.ts'
+import { waitForValue } from '../../../../tests/until.ts'
 
 declare const erpModules: { refreshActiveModule(): Promise<void> }
 
@@ -21,10 +21,10 @@ const amountsOf = (code: string) =>
 
 it('shows accounts, balance check and audit of the year', async () => {
   await page.getByText('✓ ميزان المراجعة متزن حسابياً').waitFor()
-  await becomes(() => amountsOf('211000'), ['—', '—', '—', '750,000.00', '—', '750,000.00'])
+  await waitForValue(() => amountsOf('211000'), ['—', '—', '—', '750,000.00', '—', '750,000.00'])
   const totals = await page.locator('tfoot td.num').allInnerTexts()
   assert.equal(totals[2], totals[3])
-  await becomes(() => page.getByLabel('من تاريخ:').inputValue(), '2026-01-01')
+  await waitForValue(() => page.getByLabel('من تاريخ:').inputValue(), '2026-01-01')
   await page.getByText('2. مراقبة العملاء (122)').waitFor()
   await page.getByRole('button', { name: 'إخفاء لوحة الفحص والمطابقة' }).click()
   await page.getByText('2. مراقبة العملاء (122)').waitFor({ state: 'hidden' })
@@ -40,14 +40,14 @@ it('applies dates, level and drafts, and shows failures', async () => {
   await page.waitForFunction(() => document.querySelectorAll('tbody tr').length <= 5)
   // The figures still contain drafts.
   await page.getByLabel('تضمين القيود غير المرحلة').uncheck()
-  await becomes(() => page.getByText('تنبيه المعاينة التجريبية:').isVisible(), true)
+  await waitForValue(() => page.getByText('تنبيه المعاينة التجريبية:').isVisible(), true)
 
   await page.getByLabel('السنة المالية').selectOption('')
-  await becomes(() => page.getByLabel('من تاريخ:').inputValue(), '')
+  await waitForValue(() => page.getByLabel('من تاريخ:').inputValue(), '')
   await page.route('**/trial-balance-statement*', (route) => route.abort(), { times: 1 })
   await apply()
   await page.getByText('تعذر تحميل تقرير ميزان المراجعة').waitFor()
-  await becomes(() => page.getByLabel('مستوى العرض الشجري').inputValue(), '1')
+  await waitForValue(() => page.getByLabel('مستوى العرض الشجري').inputValue(), '1')
   await page.getByRole('button', { name: 'إعادة المحاولة' }).click()
   await page.locator('tbody tr').first().waitFor()
   await page.getByRole('button', { name: 'إعادة الضبط' }).click()
@@ -84,12 +84,12 @@ it('keeps the horizontal scroll position after a refresh', async () => {
   const table = page.locator('.table-wrap', { hasText: '211000' })
   await table.evaluate((element) => element.scrollTo(-200, 0))
   await page.evaluate(() => erpModules.refreshActiveModule())
-  await becomes(() => table.evaluate(({ scrollLeft }) => scrollLeft), -200)
+  await waitForValue(() => table.evaluate(({ scrollLeft }) => scrollLeft), -200)
   await page.setViewportSize({ width: 1366, height: 860 })
 })
 
 it('opens the ledger of an account with the same dates', async () => {
   await page.locator('tbody tr', { hasText: '211000' }).getByRole('button', { name: 'كشف' }).click()
   await page.getByText('رصيد أول المدة - رأس المال').waitFor()
-  await becomes(() => page.getByLabel('إلى تاريخ:').inputValue(), '2026-12-31')
+  await waitForValue(() => page.getByLabel('إلى تاريخ:').inputValue(), '2026-12-31')
 })

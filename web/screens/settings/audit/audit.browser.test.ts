@@ -6,7 +6,7 @@ import { logAudit } from '../../../../src/audit/recorder.ts'
 import { db } from '../../../../src/db/connections.ts'
 import { insertRow } from '../../../../src/db/rows.ts'
 import { ADMIN, CLERK, COMPANY, openPage, startServer, type TestServer } from '../../../../tests/harness.ts'
-import { becomes, until } from '../../../../tests/until.ts'
+import { waitForValue, waitUntil } from '../../../../tests/until.ts'
 
 const FORMULA = '=HYPERLINK("http://x.test","افتح")'
 const MARKUP = '"><img src=x onerror="document.title=1">, <b>شركة</b>'
@@ -79,10 +79,10 @@ it('exports the audit log as shown, and lets no name in it become a formula or m
 
   const [paper] = await Promise.all([page.waitForEvent('popup'), press('طباعة')])
   await paper.locator('tbody tr').waitFor()
-  await becomes(() => paper.locator('tbody tr').count(), 1)
-  await becomes(() => paper.locator('tbody').innerText(), /<b>شركة<\/b>/)
+  await waitForValue(() => paper.locator('tbody tr').count(), 1)
+  await waitForValue(() => paper.locator('tbody').innerText(), /<b>شركة<\/b>/)
   await paper.close()
-  await becomes(() => page.locator('img[src=x]').count(), 0)
+  await waitForValue(() => page.locator('img[src=x]').count(), 0)
 })
 
 it('shows all changes of an entry', async () => {
@@ -104,7 +104,7 @@ it('shows all changes of an entry', async () => {
   await dialog.getByText('لا توجد فروق تفصيلية').waitFor()
   await dialog.getByText('المعلومات الفنية والتشخيصية').click()
   // The IP address was not recorded, so it is shown as missing.
-  await becomes(
+  await waitForValue(
     () => dialog.locator('details').innerText(),
     /عنوان الشبكة \(IP\)\s+-\s+الرمز الإجرائي\s+MANAGER_AUTH_FAILED/,
   )
@@ -161,7 +161,7 @@ it('finds, exports and prints old entries like the latest ones', async () => {
   const held: Route[] = []
   await page.route('**/api/tenant/audit-logs*', (route) => void held.push(route))
   await page.getByLabel('جميع العمليات').selectOption('إضافة فرع')
-  await until(() => held.length === 1)
+  await waitUntil(() => held.length === 1)
   const refreshed = page.evaluate(() => globalThis.erpModules?.refreshActiveModule?.())
   await page.unroute('**/api/tenant/audit-logs*')
   await held[0]?.continue()
@@ -194,5 +194,5 @@ it('shows a refused request as an error, not as an empty log', async () => {
   await page.route('**/api/tenant/audit-logs*', (route) => route.fulfill(refusal))
   await page.reload()
   await page.getByText('انتهت الجلسة.').waitFor()
-  await becomes(() => page.locator('#audit-rows').count(), 0)
+  await waitForValue(() => page.locator('#audit-rows').count(), 0)
 })

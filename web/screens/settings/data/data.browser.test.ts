@@ -7,7 +7,7 @@ import { appPaths } from '../../../../src/db/paths.ts'
 import { assertBooksAgree, assertStockAgrees } from '../../../../tests/books.ts'
 import { fillBelievableYear } from '../../../../tests/demoYear.ts'
 import { ADMIN, OTHER_ADMIN, openPage, startServer, type TestServer } from '../../../../tests/harness.ts'
-import { becomes, until } from '../../../../tests/until.ts'
+import { waitForValue, waitUntil } from '../../../../tests/until.ts'
 
 let server: TestServer
 
@@ -33,17 +33,17 @@ it('shows the progress of a backup, and then its result', async () => {
   await button.click()
   const box = page.locator('#backupResultContainer')
   await box.getByText(progress.label).waitFor()
-  await becomes(() => box.locator('progress').getAttribute('value'), '40')
-  await becomes(() => button.isDisabled(), true)
+  await waitForValue(() => box.locator('progress').getAttribute('value'), '40')
+  await waitForValue(() => button.isDisabled(), true)
 
   await held[0]?.fulfill(refusal('القرص <b>ممتلئ</b>.'))
   await box.getByText('القرص <b>ممتلئ</b>.').waitFor()
-  await becomes(() => button.innerText(), 'إنشاء وحفظ النسخة الاحتياطية الآن')
+  await waitForValue(() => button.innerText(), 'إنشاء وحفظ النسخة الاحتياطية الآن')
   // The result is still there after switching tabs.
   await tab(page, 'نقل موقع البيانات')
   assert.match(page.url(), /#\/settings\/database\/migration$/)
   await tab(page, 'إنشاء نسخة')
-  await becomes(() => box.isVisible(), true)
+  await waitForValue(() => box.isVisible(), true)
 })
 
 it('shows the database at once, and the result of its integrity check when it arrives', async () => {
@@ -56,7 +56,7 @@ it('shows the database at once, and the result of its integrity check when it ar
   const figures = page.locator('#db-pane-status .figures')
   await figures.getByText('جارٍ الفحص...').waitFor()
   await figures.getByText('المساحة الحرة على القرص').waitFor()
-  await until(() => readThrough !== undefined)
+  await waitUntil(() => readThrough !== undefined)
   await readThrough?.continue()
   await figures.getByText('سليمة ومتصلة').waitFor()
 
@@ -65,11 +65,11 @@ it('shows the database at once, and the result of its integrity check when it ar
   assert.ok((await server.api('POST', 'storage/backup')).success)
   readThrough = undefined
   await tab(page, 'حالة قاعدة البيانات')
-  await until(() => readThrough !== undefined)
+  await waitUntil(() => readThrough !== undefined)
   await page.evaluate(() => fetch('/api/health').then((response) => response.text()))
-  await becomes(() => figures.innerText(), before)
+  await waitForValue(() => figures.innerText(), before)
   await (readThrough as Route | undefined)?.continue()
-  await until(async () => (await figures.innerText()) !== before)
+  await waitUntil(async () => (await figures.innerText()) !== before)
   await figures.getByText('سليمة ومتصلة').waitFor()
 })
 
@@ -81,7 +81,7 @@ it('restores only the file that was chosen last, and only after it has been vali
   })
   const choose = async (name: string) => {
     await page.locator('#restoreFileWebInput').setInputFiles({ name, mimeType: '', buffer: Buffer.from('') })
-    await until(() => name in held)
+    await waitUntil(() => name in held)
   }
   const answer = (name: string, companyName: string) =>
     held[name]?.fulfill({ json: { success: true, data: { valid: true, companyName } } })
@@ -98,10 +98,10 @@ it('restores only the file that was chosen last, and only after it has been vali
   await answer('a"\\n.qvlt', 'شركة أخرى')
   // Once this request is answered, the page has handled the answer before it.
   await page.evaluate(() => fetch('/api/health').then((response) => response.text()))
-  await becomes(() => button.isDisabled(), true)
+  await waitForValue(() => button.isDisabled(), true)
   await answer('b.qvlt', 'شركة <i>النيل</i>')
   await card.getByText('شركة <i>النيل</i>').waitFor()
-  await becomes(() => button.isEnabled(), true)
+  await waitForValue(() => button.isEnabled(), true)
 
   const result = page.locator('#restoreResultContainer')
   const kept = result.getByText('تم الحفاظ على قاعدة البيانات السابقة دون أي تلف.')
@@ -114,7 +114,7 @@ it('restores only the file that was chosen last, and only after it has been vali
     await button.click()
     await page.getByRole('button', { name: 'متابعة وتطبيق الاستعادة' }).click()
     await result.getByText(outcome.json.message).waitFor()
-    await becomes(() => kept.count(), comforts)
+    await waitForValue(() => kept.count(), comforts)
   }
 
   await choose('old.qvlt')
@@ -124,7 +124,7 @@ it('restores only the file that was chosen last, and only after it has been vali
   const opened = page.waitForRequest('**/api/storage/backup/validate')
   await card.getByRole('button', { name: 'فتح النسخة' }).click()
   assert.deepEqual((await opened).postDataJSON(), { filePath: 'old.qvlt', password: ' سر ' })
-  await until(() => 'old.qvlt' in held)
+  await waitUntil(() => 'old.qvlt' in held)
   await answer('old.qvlt', 'شركة قديمة')
   await card.getByText('شركة قديمة').waitFor()
   const restoring = page.waitForRequest('**/api/storage/backup/restore')
@@ -134,10 +134,10 @@ it('restores only the file that was chosen last, and only after it has been vali
   assert.equal((await restoring).postDataJSON().password, ' سر ')
 
   await choose('c.qvlt')
-  await becomes(() => button.isDisabled(), true)
+  await waitForValue(() => button.isDisabled(), true)
   await held['c.qvlt']?.fulfill({ ...refusal('ملف تالف.'), status: 400 })
   await card.getByText('النسخة الاحتياطية غير صالحة للاستعادة:').waitFor()
-  await becomes(() => button.isDisabled(), true)
+  await waitForValue(() => button.isDisabled(), true)
 })
 
 it('accepts the full path of a backup outside the backup folder, and shows where that folder is', async () => {
@@ -172,7 +172,7 @@ it('creates a backup at the path chosen in the desktop program, or none if the u
   const button = page.locator('#btnCreateBackup')
   const box = page.locator('#backupResultContainer')
   await button.click()
-  await becomes(() => box.isHidden(), true)
+  await waitForValue(() => box.isHidden(), true)
   await button.click()
   await box.getByText('تعذر: D:\\new\\backup.qvlt').waitFor()
 })
@@ -180,7 +180,7 @@ it('creates a backup at the path chosen in the desktop program, or none if the u
 it('tells another company on the server that it may not copy the data', async () => {
   const page = await open('database/backup', OTHER_ADMIN)
   await page.getByText('مقصور على مدير المنشأة المالكة لهذا الخادم').waitFor()
-  await becomes(() => page.locator('#btnCreateBackup').count(), 0)
+  await waitForValue(() => page.locator('#btnCreateBackup').count(), 0)
 })
 
 it('shows and moves the data folder on a page without the database screen', async () => {
@@ -198,7 +198,7 @@ it('shows and moves the data folder on a page without the database screen', asyn
 
   await page.getByRole('button', { name: 'بدء معالج نقل' }).click()
   const target = page.locator('#target-migration-path')
-  await becomes(() => target.inputValue(), 'C:\\QORVELIUM Data')
+  await waitForValue(() => target.inputValue(), 'C:\\QORVELIUM Data')
   await target.fill(appPaths().dataDir)
   await page.locator('#btn-execute-migration').click()
   await page.getByText('المجلد المحدد هو نفس المجلد النشط حالياً.').first().waitFor()

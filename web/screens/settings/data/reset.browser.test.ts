@@ -4,7 +4,7 @@ import { db } from '../../../../src/db/connections.ts'
 import { assertBooksAgree } from '../../../../tests/books.ts'
 import { fillBelievableYear } from '../../../../tests/demoYear.ts'
 import { ADMIN, openPage, startServer } from '../../../../tests/harness.ts'
-import { becomes } from '../../../../tests/until.ts'
+import { waitForValue } from '../../../../tests/until.ts'
 
 it("resets a company only after the phrase, the manager's password and a confirmation", async () => {
   fillBelievableYear()
@@ -36,7 +36,7 @@ it("resets a company only after the phrase, the manager's password and a confirm
   await send.click()
   await agree.click()
   await toast('كلمة مرور حماية العمليات غير صحيحة')
-  await becomes(() => manager.inputValue(), 'خطأ')
+  await waitForValue(() => manager.inputValue(), 'خطأ')
   assert.notDeepEqual(db.all('SELECT 1 FROM journal_entries'), [])
 
   await manager.fill(password)

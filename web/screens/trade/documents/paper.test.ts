@@ -16,7 +16,7 @@ import { createPayment } from '../../../../src/trading/vouchers/creation.ts'
 import { getPayment, type VoucherAnswer } from '../../../../src/trading/vouchers/reading.ts'
 import { fillBelievableYear } from '../../../../tests/demoYear.ts'
 import { COMPANY, ctxOf } from '../../../../tests/harness.ts'
-import { pick, random } from '../../../../tests/random.ts'
+import { pick, randomBelow } from '../../../../tests/random.ts'
 import { buildPrintableReturnHtml } from '../returns/view.ts'
 import { buildPrintablePaymentVoucherHtml } from '../vouchers/paper.ts'
 import { buildPrintableInvoiceHtml, type PaperKind } from './paper.ts'
@@ -62,8 +62,10 @@ it('prints amounts that add up for fractions, discounts and prices with or witho
   assert.equal(fractions.get('المجموع قبل الخصم:'), '182.28 EGP')
 
   for (let i = 0; i < 60; i++) {
-    const items = Array.from({ length: 1 + random(6) }, () =>
-      line(random(4000) / 1000 + 0.125, random(9000) / 100 + 1, { discount_rate: pick([0, 0, 2.5, 33]) }),
+    const items = Array.from({ length: 1 + randomBelow(6) }, () =>
+      line(randomBelow(4000) / 1000 + 0.125, randomBelow(9000) / 100 + 1, {
+        discount_rate: pick([0, 0, 2.5, 33]),
+      }),
     )
     const taxInclusive = i % 2 === 0
     const paper = printed(sell(items, { tax_inclusive: taxInclusive, discount_amount: pick([0, 0.77]) }))
