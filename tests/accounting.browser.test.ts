@@ -4,7 +4,7 @@ import { before, it } from 'node:test'
 import type { Page } from 'playwright-core'
 import { assertBooksAgree } from './books.ts'
 import { ADMIN, openPage, startServer, type TestServer } from './harness.ts'
-import { waitForValue } from './until.ts'
+import { waitForValue } from './waiting.ts'
 
 let server: TestServer
 let page: Page

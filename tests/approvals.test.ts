@@ -9,7 +9,7 @@ import { db } from '../src/db/connections.ts'
 import { insertRow } from '../src/db/rows.ts'
 import { companyRoutes, linesOf, type Route, routeName } from './companyRoutes.ts'
 import { ADMIN, COMPANY, startServer } from './harness.ts'
-import { fillTables, pathWithOwnRecord } from './strangers.ts'
+import { fillTables, pathWithOwnRecord } from './otherCompany.ts'
 
 const { api } = await startServer()
 

@@ -19,7 +19,7 @@ import {
   PLATFORM_ADMIN,
   startServer,
 } from './harness.ts'
-import { pathWithId } from './strangers.ts'
+import { pathWithId } from './otherCompany.ts'
 
 const { api } = await startServer()
 

@@ -1,7 +1,7 @@
 import { db } from '../src/db/connections.ts'
 import { insertRow } from '../src/db/rows.ts'
 import { COMPANY } from './company.ts'
-import { recomputeStoredStock } from './keptStock.ts'
+import { recomputeStoredStock } from './storedStock.ts'
 
 const PRODUCTS = 20_000
 const MOVES = 200_000

@@ -5,7 +5,7 @@ import { getAccountByCode } from '../src/ledger/chart/accounts.ts'
 import { seedDefaultAccounts } from '../src/ledger/chart/template.ts'
 import { addBusyWorkshop } from './busyWorkshop.ts'
 import { COMPANY } from './company.ts'
-import { recomputeStoredStock } from './keptStock.ts'
+import { recomputeStoredStock } from './storedStock.ts'
 
 const INVOICES = 100_000
 const VOUCHERS = 66_000

@@ -4,7 +4,7 @@
  */
 import assert from 'node:assert/strict'
 import { it } from 'node:test'
-import { fillCompanyWithLongTexts } from './grandCompany.ts'
+import { fillCompanyWithLongTexts } from './companyWithLongTexts.ts'
 import { startServer } from './harness.ts'
 import { CONTROLS, type Control, DIALOG, SCREEN, type Walker, walkTabs } from './walk.ts'
 

@@ -5,9 +5,9 @@ import { isDeepStrictEqual } from 'node:util'
 import type { Locator, Page, Request } from 'playwright-core'
 import { db } from '../src/db/connections.ts'
 import { SCREENS } from '../web/shell/screens.ts'
-import { fillCompanyWithLongTexts } from './grandCompany.ts'
+import { fillCompanyWithLongTexts } from './companyWithLongTexts.ts'
 import { openPage, startServer } from './harness.ts'
-import { waitForValue } from './until.ts'
+import { waitForValue } from './waiting.ts'
 import { CONTROLS, DIALOG, fillField, openWalker, SCREEN, SUBMIT, type Walker, walkTabs } from './walk.ts'
 
 /** Ends the loop over missing fields: no form requires more. */

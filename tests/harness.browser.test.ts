@@ -5,7 +5,7 @@ import { appPaths } from '../src/db/paths.ts'
 import { findChromium } from './chromium.ts'
 import { openPage } from './harness.ts'
 import { notOnWindows } from './platform.ts'
-import { waitForValue } from './until.ts'
+import { waitForValue } from './waiting.ts'
 
 it('starts the browser again if it crashes on launch', notOnWindows, async () => {
   const start = join(appPaths().home, 'start')

@@ -1,7 +1,7 @@
 /** Checks the layout and accessibility of tabs and dialogs on a laptop and a phone. */
 import assert from 'node:assert/strict'
 import type { Page } from 'playwright-core'
-import { findAccessibilityFaults } from './barriers.ts'
+import { findAccessibilityFaults } from './accessibility.ts'
 import { layoutFaults } from './layoutFaults.ts'
 import { DIALOG, SCREEN, type Walker, walkTabs } from './walk.ts'
 
@@ -70,7 +70,7 @@ const findListsTooWide = (page: Page): Promise<string[]> =>
  */
 async function checkBothSizes({ page }: Walker): Promise<string[]> {
   const seen = async () => [...(await page.evaluate(layoutFaults)), ...(await findListsTooWide(page))]
-  // The frame is the same on all screens, and `layouts.browser.test.ts` checks it.
+  // The frame is the same on all screens, and `tradeLayouts.browser.test.ts` checks it.
   const part = (await page.locator(DIALOG).count()) > 0 ? DIALOG : SCREEN
   const found = [...(await findAccessibilityFaults(page, part)), ...(await seen())]
   await page.setViewportSize(page.viewportSize()?.width === PHONE.width ? LAPTOP : PHONE)

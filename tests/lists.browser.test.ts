@@ -1,7 +1,7 @@
 /** Searching and sorting in every list. */
 import assert from 'node:assert/strict'
 import { it } from 'node:test'
-import { fillCompanyWithLongTexts } from './grandCompany.ts'
+import { fillCompanyWithLongTexts } from './companyWithLongTexts.ts'
 import { startServer } from './harness.ts'
 import { walkTabs } from './walk.ts'
 

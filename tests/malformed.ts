@@ -8,8 +8,8 @@ import type { api } from '../src/api.ts'
 import { ADMIN_KEYS } from '../src/backoffice/keys.ts'
 import { platformInquiriesDb } from '../src/db/central.ts'
 import { insertRow } from '../src/db/rows.ts'
+import { bodyWith, INVALID_DATE, INVALID_NUMBER, type SignedIn, sendChecked } from './checkedRequests.ts'
 import { ADMIN, COMPANY, OTHER_COMPANY, PLATFORM_ADMIN, signIn } from './harness.ts'
-import { bodyWith, INVALID_DATE, INVALID_NUMBER, type SignedIn, sendChecked } from './strangeRequests.ts'
 import {
   fillTables,
   findCrossReferences,
@@ -18,7 +18,7 @@ import {
   pathWithId,
   pathWithOwnRecord,
   readOtherCompanyRows,
-} from './strangers.ts'
+} from './otherCompany.ts'
 
 const LONG = 'ض'.repeat(100_000)
 const INVALID_IDS = ['null', '%00', '1e999', encodeURIComponent(LONG.slice(0, 1000))]

@@ -5,7 +5,7 @@
 import assert from 'node:assert/strict'
 import { it } from 'node:test'
 import type { Locator } from 'playwright-core'
-import { fillCompanyWithLongTexts } from './grandCompany.ts'
+import { fillCompanyWithLongTexts } from './companyWithLongTexts.ts'
 import { startServer } from './harness.ts'
 import { SCREEN, type Walker, walkTabs } from './walk.ts'
 

@@ -8,7 +8,7 @@ import { PERMISSIONS } from '../src/db/permissionCatalogue.ts'
 import { moduleOf } from '../src/http/announcing.ts'
 import { companyRoutes, linesOf, routeName } from './companyRoutes.ts'
 import { startServer } from './harness.ts'
-import { fillTables, pathWithId, pathWithOwnRecord } from './strangers.ts'
+import { fillTables, pathWithId, pathWithOwnRecord } from './otherCompany.ts'
 
 const { api } = await startServer()
 

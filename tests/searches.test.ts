@@ -6,7 +6,7 @@ import assert from 'node:assert/strict'
 import { before, it } from 'node:test'
 import { normalizeArabic } from '../core/text.ts'
 import { api as sections } from '../src/api.ts'
-import { fillCompanyWithLongTexts } from './grandCompany.ts'
+import { fillCompanyWithLongTexts } from './companyWithLongTexts.ts'
 import { ADMIN, PLATFORM_ADMIN, signIn, startServer } from './harness.ts'
 
 const server = await startServer()

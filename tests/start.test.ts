@@ -9,7 +9,7 @@ import { recordedVersion } from '../src/db/migrations/engine.ts'
 import { appPaths } from '../src/db/paths.ts'
 import { startServer } from './harness.ts'
 import { notOnWindows } from './platform.ts'
-import { waitUntil } from './until.ts'
+import { waitUntil } from './waiting.ts'
 
 const { home } = appPaths()
 

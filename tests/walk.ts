@@ -4,7 +4,7 @@
  */
 import type { Locator, Page, Route } from 'playwright-core'
 import { ADMIN, openPage, PASSWORD, TODAY } from './harness.ts'
-import { LONGEST_MS } from './until.ts'
+import { LONGEST_MS } from './waiting.ts'
 
 declare const erpModules: Record<string, unknown>
 declare function closeModal(force: boolean): boolean

@@ -12,7 +12,7 @@ import {
 import { join } from 'node:path'
 import { beforeEach, it } from 'node:test'
 import { PLATFORM_ADMIN } from '../../tests/company.ts'
-import { waitUntil } from '../../tests/until.ts'
+import { waitUntil } from '../../tests/waiting.ts'
 import { db } from '../db/connections.ts'
 import { appPaths } from '../db/paths.ts'
 import { insertRow } from '../db/rows.ts'

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { it } from 'node:test'
 import { ADMIN, COMPANY, OTHER_COMPANY } from '../../tests/company.ts'
 // Importing this module fills every table for both companies.
-import { companyTables, readOtherCompanyRows } from '../../tests/strangers.ts'
+import { companyTables, readOtherCompanyRows } from '../../tests/otherCompany.ts'
 import { ctxOf } from '../../tests/users.ts'
 import { hashPassword } from '../access/passwords.ts'
 import { db } from '../db/connections.ts'

@@ -3,7 +3,7 @@ import { before, describe, it } from 'node:test'
 import { ADMIN, CLERK, COMPANY, OTHER_COMPANY, PLATFORM_ADMIN } from '../../tests/company.ts'
 import { separateFiles } from '../../tests/files.ts'
 // Importing this adds a row for both companies to every table.
-import { rowsContaining } from '../../tests/strangers.ts'
+import { rowsContaining } from '../../tests/otherCompany.ts'
 import { cleanDatabase } from './clean.ts'
 import { deleteCompanies } from './companyDeletion.ts'
 import { centralDb, db } from './connections.ts'

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { it, mock } from 'node:test'
 import { setTimeout as pause } from 'node:timers/promises'
 import { Worker } from 'node:worker_threads'
-import { waitUntil } from '../../tests/until.ts'
+import { waitUntil } from '../../tests/waiting.ts'
 import { Connection } from './connection.ts'
 import { closeDatabase, DEFAULT_DB_DIR, db, getActiveDbPath, mergeLogs } from './connections.ts'
 

@@ -5,7 +5,7 @@ import { type ClientRequest, createServer, get, type IncomingMessage, type Serve
 import type { AddressInfo } from 'node:net'
 import { after, it } from 'node:test'
 import { ADMIN, CLERK, signIn, tokenOf } from '../../tests/harness.ts'
-import { waitUntil } from '../../tests/until.ts'
+import { waitUntil } from '../../tests/waiting.ts'
 import { endSessions } from '../access/sessions.ts'
 import type { Ctx } from './context.ts'
 import { endpoint } from './endpoint.ts'

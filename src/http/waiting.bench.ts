@@ -3,7 +3,7 @@ import { Worker } from 'node:worker_threads'
 import { reportTime } from '../../tests/bench.ts'
 import { fillYear } from '../../tests/busyYear.ts'
 import { COMPANY, startServer, tokenOf } from '../../tests/harness.ts'
-import { reportResponseTimes } from '../../tests/waits.ts'
+import { reportResponseTimes } from '../../tests/responseTimes.ts'
 import { insertRow } from '../db/rows.ts'
 
 const ROUNDS = 3

@@ -2,6 +2,7 @@
 import { sum } from '../../core/aggregates.ts'
 import { reportTime } from '../../tests/bench.ts'
 import { startServer } from '../../tests/harness.ts'
+import { reportResponseTimes } from '../../tests/responseTimes.ts'
 import {
   addBill,
   addPastYears,
@@ -9,9 +10,8 @@ import {
   createFirstYear,
   productLines,
   warehouses,
-} from '../../tests/thirdYear.ts'
+} from '../../tests/threeYears.ts'
 import { ctxOf } from '../../tests/users.ts'
-import { reportResponseTimes } from '../../tests/waits.ts'
 import { analyzeTables, checkpointWal } from '../db/connections.ts'
 import { getAccountByCode } from '../ledger/chart/accounts.ts'
 import { createJournalEntry } from '../ledger/journal/entries.ts'

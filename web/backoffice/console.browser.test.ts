@@ -4,7 +4,7 @@ import type { Page } from 'playwright-core'
 import { verifyPassword } from '../../src/access/passwords.ts'
 import { centralDb } from '../../src/db/connections.ts'
 import { CLERK, openPage, PASSWORD, startServer } from '../../tests/harness.ts'
-import { waitForValue } from '../../tests/until.ts'
+import { waitForValue } from '../../tests/waiting.ts'
 
 const { url } = await startServer()
 

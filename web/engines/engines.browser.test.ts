@@ -8,7 +8,7 @@ import { setTimeout as delay } from 'node:timers/promises'
 import { buildSync } from 'esbuild'
 import type { Page } from 'playwright-core'
 import { openPage } from '../../tests/harness.ts'
-import { waitForValue } from '../../tests/until.ts'
+import { waitForValue } from '../../tests/waiting.ts'
 
 /** Globals inside the page. */
 declare const engines: typeof import('./index.ts')

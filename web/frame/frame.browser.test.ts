@@ -3,7 +3,7 @@ import { before, beforeEach, describe, it } from 'node:test'
 import { buildSync } from 'esbuild'
 import type { Page, Route } from 'playwright-core'
 import { ADMIN, openPage, startServer } from '../../tests/harness.ts'
-import { waitForValue } from '../../tests/until.ts'
+import { waitForValue } from '../../tests/waiting.ts'
 
 /** Globals inside the page. */
 declare const frame: typeof import('./index.ts')

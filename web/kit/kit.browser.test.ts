@@ -7,7 +7,7 @@ import { after, before, beforeEach, describe, it } from 'node:test'
 import { buildSync } from 'esbuild'
 import type { Page } from 'playwright-core'
 import { holdClock, openPage } from '../../tests/harness.ts'
-import { waitForValue } from '../../tests/until.ts'
+import { waitForValue } from '../../tests/waiting.ts'
 import type * as Kit from './index.ts'
 
 /** Globals inside the page. */

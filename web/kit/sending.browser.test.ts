@@ -3,7 +3,7 @@ import { before, beforeEach, it } from 'node:test'
 import { buildSync } from 'esbuild'
 import type { Page } from 'playwright-core'
 import { ADMIN, openPage, startServer, type TestServer } from '../../tests/harness.ts'
-import { waitForValue } from '../../tests/until.ts'
+import { waitForValue } from '../../tests/waiting.ts'
 import type * as Kit from './index.ts'
 
 /** A global inside the page. */

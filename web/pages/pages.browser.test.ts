@@ -10,7 +10,7 @@ import { platformInquiriesDb } from '../../src/db/central.ts'
 import { appPaths } from '../../src/db/paths.ts'
 import { insertRow } from '../../src/db/rows.ts'
 import { ADMIN, openPage, startServer } from '../../tests/harness.ts'
-import { waitForValue } from '../../tests/until.ts'
+import { waitForValue } from '../../tests/waiting.ts'
 
 const { url, api } = await startServer({
   NODE_ENV: 'development',

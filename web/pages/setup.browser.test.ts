@@ -5,7 +5,7 @@ import { test } from 'node:test'
 import type { Page } from 'playwright-core'
 import { appPaths } from '../../src/db/paths.ts'
 import { PASSWORD as NILE_PASSWORD, openPage, startServer } from '../../tests/harness.ts'
-import { waitForValue } from '../../tests/until.ts'
+import { waitForValue } from '../../tests/waiting.ts'
 
 const COMPANY = 'شركة الأفق للصناعات؟'
 const EMAIL = 'info@ufuq.example.com'

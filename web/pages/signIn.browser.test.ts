@@ -6,7 +6,7 @@ import type { Page } from 'playwright-core'
 import { pairingCodeOf } from '../../core/pairing.ts'
 import { getSession } from '../../src/access/sessions.ts'
 import { ADMIN, signIn as newSession, openPage, PASSWORD, startServer } from '../../tests/harness.ts'
-import { waitForValue } from '../../tests/until.ts'
+import { waitForValue } from '../../tests/waiting.ts'
 import type { DesktopBridge, NetworkConfig } from '../kit/index.ts'
 
 const { url } = await startServer()

@@ -5,7 +5,7 @@ import { createBackup } from '../../src/backup/create.ts'
 import { restoreBackup } from '../../src/backup/restore.ts'
 import { closeDatabase, db } from '../../src/db/connections.ts'
 import { ADMIN, openPage, PASSWORD, signIn, startServer } from '../../tests/harness.ts'
-import { waitForValue } from '../../tests/until.ts'
+import { waitForValue } from '../../tests/waiting.ts'
 
 it('saves into the restored database after signing in again, but not from a page opened before the restore', async () => {
   const server = await startServer()

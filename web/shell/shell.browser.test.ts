@@ -14,7 +14,7 @@ import {
   signIn,
   startServer,
 } from '../../tests/harness.ts'
-import { waitForValue, waitUntil } from '../../tests/until.ts'
+import { waitForValue, waitUntil } from '../../tests/waiting.ts'
 import { SCREENS } from './screens.ts'
 import type { PageSession } from './session.ts'
 

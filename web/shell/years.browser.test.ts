@@ -4,7 +4,7 @@ import type { Page } from 'playwright-core'
 import { fillBelievableYear } from '../../tests/demoYear.ts'
 import { addYear } from '../../tests/fiscal.ts'
 import { ADMIN, openPage, startServer } from '../../tests/harness.ts'
-import { waitForValue } from '../../tests/until.ts'
+import { waitForValue } from '../../tests/waiting.ts'
 import type { PageSession } from './session.ts'
 
 declare const erpModules: Record<string, (id: string) => unknown>

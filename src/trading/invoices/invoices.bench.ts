@@ -1,7 +1,7 @@
 /** Measures sales in a company with 5,000 products, at first and after 100,000 invoices in five years. */
 import { compare, reportTime } from '../../../tests/bench.ts'
 import { COMPANY, TODAY } from '../../../tests/company.ts'
-import { recomputeStoredStock } from '../../../tests/keptStock.ts'
+import { recomputeStoredStock } from '../../../tests/storedStock.ts'
 import { ctxOf } from '../../../tests/users.ts'
 import { newRowId } from '../../db/codes.ts'
 import type { AnyRow } from '../../db/connection.ts'

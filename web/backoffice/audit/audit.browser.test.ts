@@ -7,7 +7,7 @@ import { logSuperAdminAudit } from '../../../src/audit/backOffice.ts'
 import { centralDb } from '../../../src/db/connections.ts'
 import { appPaths } from '../../../src/db/paths.ts'
 import { COMPANY, openPage, PLATFORM_ADMIN, startServer, TODAY, tokenOf } from '../../../tests/harness.ts'
-import { waitForValue } from '../../../tests/until.ts'
+import { waitForValue } from '../../../tests/waiting.ts'
 
 const { url } = await startServer()
 

@@ -2,7 +2,7 @@ import { test } from 'node:test'
 import type { Page, Route } from 'playwright-core'
 import { insertRow, updateRow } from '../../../src/db/rows.ts'
 import { OTHER_COMPANY, openPage, PLATFORM_ADMIN, startServer, tokenOf } from '../../../tests/harness.ts'
-import { waitForValue } from '../../../tests/until.ts'
+import { waitForValue } from '../../../tests/waiting.ts'
 
 const { url } = await startServer()
 const LIST = '**/api/superadmin/companies?*'

@@ -3,7 +3,7 @@ import { test } from 'node:test'
 import type { Page, Route } from 'playwright-core'
 import { endSessions } from '../../../src/access/sessions.ts'
 import { ADMIN, openPage, PASSWORD, PLATFORM_ADMIN, startServer, tokenOf } from '../../../tests/harness.ts'
-import { waitForValue, waitUntil } from '../../../tests/until.ts'
+import { waitForValue, waitUntil } from '../../../tests/waiting.ts'
 
 const { url } = await startServer()
 const CONSOLE = `${url}/super-admin`

@@ -3,7 +3,7 @@ import { before, test } from 'node:test'
 import type { Page } from 'playwright-core'
 import { platformInquiriesDb } from '../../../src/db/central.ts'
 import { holdClock, openPage, PLATFORM_ADMIN, startServer, tokenOf } from '../../../tests/harness.ts'
-import { waitForValue } from '../../../tests/until.ts'
+import { waitForValue } from '../../../tests/waiting.ts'
 
 const { url } = await startServer()
 

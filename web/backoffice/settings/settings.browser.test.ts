@@ -15,7 +15,7 @@ import {
   startServer,
   tokenOf,
 } from '../../../tests/harness.ts'
-import { waitForValue } from '../../../tests/until.ts'
+import { waitForValue } from '../../../tests/waiting.ts'
 
 const { url, api } = await startServer()
 

@@ -5,7 +5,7 @@ import { db } from '../../../src/db/connections.ts'
 import { insertRow } from '../../../src/db/rows.ts'
 import { addYear, clearCalendar } from '../../../tests/fiscal.ts'
 import { ADMIN, COMPANY, openPage, startServer } from '../../../tests/harness.ts'
-import { waitForValue, waitUntil } from '../../../tests/until.ts'
+import { waitForValue, waitUntil } from '../../../tests/waiting.ts'
 
 declare const erpModules: { refreshActiveModule(): Promise<void> }
 declare const printed: string[]

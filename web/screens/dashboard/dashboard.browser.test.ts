@@ -7,7 +7,7 @@ import { db } from '../../../src/db/connections.ts'
 import { insertRow } from '../../../src/db/rows.ts'
 import { addYear, clearCalendar } from '../../../tests/fiscal.ts'
 import { ADMIN, CLERK, COMPANY, openPage, startServer, TODAY } from '../../../tests/harness.ts'
-import { waitForValue } from '../../../tests/until.ts'
+import { waitForValue } from '../../../tests/waiting.ts'
 
 insertRow('sales_invoices', {
   id: 'inv',

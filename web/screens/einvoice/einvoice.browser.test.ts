@@ -5,7 +5,7 @@ import { CREDENTIALS, lost, refusing, startAuthority } from '../../../src/einvoi
 import { addInvoice } from '../../../src/einvoice/invoices.fixture.ts'
 import { addYear } from '../../../tests/fiscal.ts'
 import { ADMIN, CLERK, openPage, startServer, type TestServer } from '../../../tests/harness.ts'
-import { waitForValue } from '../../../tests/until.ts'
+import { waitForValue } from '../../../tests/waiting.ts'
 
 /** Global in the page. */
 declare const erpModules: Record<string, (...args: unknown[]) => unknown>

@@ -5,7 +5,7 @@ import type { FiscalYear } from '../../../src/ledger/fiscal/context.ts'
 import type { AccountingPeriod } from '../../../src/ledger/fiscal/periods.ts'
 import { addEntry } from '../../../tests/fiscal.ts'
 import { ADMIN, openPage, startServer, type TestServer } from '../../../tests/harness.ts'
-import { waitForValue } from '../../../tests/until.ts'
+import { waitForValue } from '../../../tests/waiting.ts'
 
 /** Global in the page. */
 declare const erpModules: { refreshActiveModule(): Promise<void> }

@@ -11,7 +11,7 @@ import { PERMISSIONS } from '../../../src/db/permissionCatalogue.ts'
 import { insertRow } from '../../../src/db/rows.ts'
 import { fillBelievableYear } from '../../../tests/demoYear.ts'
 import { ADMIN, COMPANY, openPage, startServer, type TestServer, TODAY } from '../../../tests/harness.ts'
-import { waitForValue } from '../../../tests/until.ts'
+import { waitForValue } from '../../../tests/waiting.ts'
 import { openWalker } from '../../../tests/walk.ts'
 import type { Member } from '../../kit/act.ts'
 

@@ -8,7 +8,7 @@ import type { ProductionOrderDetails } from '../../../src/manufacturing/orders/o
 import { assertBooksAgree, assertStockAgrees } from '../../../tests/books.ts'
 import { addYear } from '../../../tests/fiscal.ts'
 import { ADMIN, COMPANY, openPage, startServer, type TestServer } from '../../../tests/harness.ts'
-import { waitForValue } from '../../../tests/until.ts'
+import { waitForValue } from '../../../tests/waiting.ts'
 import { addOrder, BAG, BREAD, FLOUR, SALT, SHOP, STORE, stockUp } from '../../../tests/workshop.ts'
 
 let server: TestServer

@@ -4,7 +4,7 @@ import { readMoves, type StockMove } from '../../../src/stock/reading.ts'
 import { assertBooksAgree, assertStockAgrees } from '../../../tests/books.ts'
 import { addYear } from '../../../tests/fiscal.ts'
 import { ADMIN, COMPANY, openPage, startServer } from '../../../tests/harness.ts'
-import { waitForValue } from '../../../tests/until.ts'
+import { waitForValue } from '../../../tests/waiting.ts'
 import { addBill, addOrder, BAG, BREAD, FLOUR, SHOP, STORE, stockUp } from '../../../tests/workshop.ts'
 
 const LAST_DAY = '2026-12-31'

@@ -6,7 +6,7 @@ import type { Page } from 'playwright-core'
 import type { IncomeStatement } from '../../../src/reports/types.ts'
 import { fillBelievableYear } from '../../../tests/demoYear.ts'
 import { ADMIN, openPage, startServer, type TestServer } from '../../../tests/harness.ts'
-import { waitForValue } from '../../../tests/until.ts'
+import { waitForValue } from '../../../tests/waiting.ts'
 
 let server: TestServer
 let page: Page

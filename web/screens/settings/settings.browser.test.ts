@@ -7,7 +7,7 @@ import type { CompanyUser } from '../../../src/company/users.ts'
 import { db } from '../../../src/db/connections.ts'
 import type { FiscalYear } from '../../../src/ledger/fiscal/context.ts'
 import { ADMIN, OTHER_ADMIN, openPage, startServer, type TestServer } from '../../../tests/harness.ts'
-import { waitForValue } from '../../../tests/until.ts'
+import { waitForValue } from '../../../tests/waiting.ts'
 
 let server: TestServer
 let page: Page

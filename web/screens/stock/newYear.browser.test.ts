@@ -3,7 +3,7 @@ import { it } from 'node:test'
 import { fillBelievableYear } from '../../../tests/demoYear.ts'
 import { addYear } from '../../../tests/fiscal.ts'
 import { ADMIN, openPage, startServer } from '../../../tests/harness.ts'
-import { waitForValue } from '../../../tests/until.ts'
+import { waitForValue } from '../../../tests/waiting.ts'
 
 fillBelievableYear()
 const server = await startServer()

@@ -15,7 +15,7 @@ import {
   type TestServer,
   TODAY,
 } from '../../../tests/harness.ts'
-import { waitForValue } from '../../../tests/until.ts'
+import { waitForValue } from '../../../tests/waiting.ts'
 
 let server: TestServer
 let page: Page

@@ -5,7 +5,7 @@ import { updateRow } from '../../../src/db/rows.ts'
 import { assertBooksAgree } from '../../../tests/books.ts'
 import { fillBelievableYear } from '../../../tests/demoYear.ts'
 import { ADMIN, openPage, startServer, type TestServer } from '../../../tests/harness.ts'
-import { waitForValue } from '../../../tests/until.ts'
+import { waitForValue } from '../../../tests/waiting.ts'
 
 let server: TestServer
 let page: Page

@@ -5,7 +5,7 @@ import type { Page } from 'playwright-core'
 import { db } from '../../../src/db/connections.ts'
 import { fillBelievableYear } from '../../../tests/demoYear.ts'
 import { ADMIN, openPage, startServer, type TestServer } from '../../../tests/harness.ts'
-import { waitForValue } from '../../../tests/until.ts'
+import { waitForValue } from '../../../tests/waiting.ts'
 
 declare const erpModules: Record<string, (id?: string) => Promise<void>>
 declare function closeModal(force: boolean): boolean

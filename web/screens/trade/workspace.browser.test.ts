@@ -6,7 +6,7 @@ import { getAccountByCode } from '../../../src/ledger/chart/accounts.ts'
 import { assertBooksAgree, assertStockAgrees } from '../../../tests/books.ts'
 import { fillBelievableYear } from '../../../tests/demoYear.ts'
 import { ADMIN, CLERK, COMPANY, openPage, startServer, type TestServer } from '../../../tests/harness.ts'
-import { waitForValue } from '../../../tests/until.ts'
+import { waitForValue } from '../../../tests/waiting.ts'
 
 declare function closeModal(force: boolean): boolean
 

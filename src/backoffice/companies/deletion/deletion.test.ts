@@ -14,7 +14,7 @@ import {
   type TestServer,
   tokenOf,
 } from '../../../../tests/harness.ts'
-import { rowsContaining } from '../../../../tests/strangers.ts'
+import { rowsContaining } from '../../../../tests/otherCompany.ts'
 import { isDeleted } from '../../../access/deletedCompanies.ts'
 import { platformInquiriesDb } from '../../../db/central.ts'
 import { db } from '../../../db/connections.ts'
@@ -224,7 +224,7 @@ describe('a server that is killed while it deletes a company with rows in every 
     assert.ok(Object.keys(others).length > 70, 'The test company must have rows in more than 70 tables.')
 
     for (const moment of KILL_POINTS) {
-      const server = await startServer({ NODE_OPTIONS: '--import ./tests/deadlySql.ts' })
+      const server = await startServer({ NODE_OPTIONS: '--import ./tests/killFromSql.ts' })
       db.exec(`CREATE TRIGGER moment BEFORE ${moment} BEGIN SELECT die(); END`)
       const ended = once(server.process, 'exit')
       await assert.rejects(ask(server), `The server was not killed at ${moment}`)

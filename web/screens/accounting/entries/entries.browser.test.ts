@@ -7,7 +7,7 @@ import type { EntryWithLines } from '../../../../src/ledger/journal/queries.ts'
 import { assertBooksAgree } from '../../../../tests/books.ts'
 import { fillBelievableYear } from '../../../../tests/demoYear.ts'
 import { ADMIN, openPage, startServer, type TestServer } from '../../../../tests/harness.ts'
-import { waitForValue } from '../../../../tests/until.ts'
+import { waitForValue } from '../../../../tests/waiting.ts'
 
 let server: TestServer
 let page: Page

@@ -7,7 +7,7 @@ import { insertRow } from '../../../../src/db/rows.ts'
 import { issueMaterialsToProduction } from '../../../../src/manufacturing/orders/issue.ts'
 import { releaseProductionOrder } from '../../../../src/manufacturing/orders/lifecycle.ts'
 import { ADMIN, COMPANY, ctxOf, openPage, startServer, type TestServer } from '../../../../tests/harness.ts'
-import { waitForValue } from '../../../../tests/until.ts'
+import { waitForValue } from '../../../../tests/waiting.ts'
 import { addBill, addOrder, BAG, FLOUR, stockUp } from '../../../../tests/workshop.ts'
 
 let server: TestServer

@@ -11,7 +11,7 @@ import { createStockMove, type StockMoveData } from '../../../../src/stock/moves
 import { createWarehouse } from '../../../../src/stock/warehouses/maintenance.ts'
 import { addYear } from '../../../../tests/fiscal.ts'
 import { ADMIN, COMPANY, ctxOf, openPage, startServer } from '../../../../tests/harness.ts'
-import { waitForValue, waitUntil } from '../../../../tests/until.ts'
+import { waitForValue, waitUntil } from '../../../../tests/waiting.ts'
 
 let page: Page
 

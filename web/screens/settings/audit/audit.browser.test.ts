@@ -6,7 +6,7 @@ import { logAudit } from '../../../../src/audit/recorder.ts'
 import { db } from '../../../../src/db/connections.ts'
 import { insertRow } from '../../../../src/db/rows.ts'
 import { ADMIN, CLERK, COMPANY, openPage, startServer, type TestServer } from '../../../../tests/harness.ts'
-import { waitForValue, waitUntil } from '../../../../tests/until.ts'
+import { waitForValue, waitUntil } from '../../../../tests/waiting.ts'
 
 const FORMULA = '=HYPERLINK("http://x.test","افتح")'
 const MARKUP = '"><img src=x onerror="document.title=1">, <b>شركة</b>'

@@ -7,7 +7,7 @@ import { appPaths } from '../../../../src/db/paths.ts'
 import { assertBooksAgree, assertStockAgrees } from '../../../../tests/books.ts'
 import { fillBelievableYear } from '../../../../tests/demoYear.ts'
 import { ADMIN, OTHER_ADMIN, openPage, startServer, type TestServer } from '../../../../tests/harness.ts'
-import { waitForValue, waitUntil } from '../../../../tests/until.ts'
+import { waitForValue, waitUntil } from '../../../../tests/waiting.ts'
 
 let server: TestServer
 

@@ -4,7 +4,7 @@ import { db } from '../../../../src/db/connections.ts'
 import { assertBooksAgree } from '../../../../tests/books.ts'
 import { fillBelievableYear } from '../../../../tests/demoYear.ts'
 import { ADMIN, openPage, startServer } from '../../../../tests/harness.ts'
-import { waitForValue } from '../../../../tests/until.ts'
+import { waitForValue } from '../../../../tests/waiting.ts'
 
 it("resets a company only after the phrase, the manager's password and a confirmation", async () => {
   fillBelievableYear()

@@ -10,7 +10,7 @@ import { getInvoiceReturnableItems } from '../src/trading/returns/returnable.ts'
 import { SIDES } from '../src/trading/sides.ts'
 import { createPayment } from '../src/trading/vouchers/creation.ts'
 import { COMPANY, ctxOf, startServer, TODAY } from './harness.ts'
-import { waitForValue } from './until.ts'
+import { waitForValue } from './waiting.ts'
 import { CONTROLS, type Control, DIALOG, openWalker, SCREEN, SUBMIT, type Walker } from './walk.ts'
 import { SALT, STORE } from './workshop.ts'
 

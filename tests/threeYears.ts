@@ -20,7 +20,7 @@ import { createPayment } from '../src/trading/vouchers/creation.ts'
 import { insertMany } from './busyYear.ts'
 import { COMPANY } from './company.ts'
 import { addYear } from './fiscal.ts'
-import { recomputeStoredStock } from './keptStock.ts'
+import { recomputeStoredStock } from './storedStock.ts'
 import { ctxOf } from './users.ts'
 
 export const PRODUCTS = 5000

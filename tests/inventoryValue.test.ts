@@ -8,7 +8,7 @@ import {
   performRandomActs,
   postNextYearEarly,
   setUpNextYear,
-} from './shelves.ts'
+} from './randomBusiness.ts'
 
 it('documents of the next year are refused until it is set up', async () => {
   const done = await performRandomActs(250)

@@ -6,9 +6,9 @@ import assert from 'node:assert/strict'
 import { it } from 'node:test'
 import { isDeepStrictEqual } from 'node:util'
 import { affectsEveryPage, refreshTimingOf, SCREENS } from '../web/shell/screens.ts'
-import { fillCompanyWithLongTexts } from './grandCompany.ts'
+import { fillCompanyWithLongTexts } from './companyWithLongTexts.ts'
 import { COMPANY, PASSWORD, startServer, tokenOf } from './harness.ts'
-import { waitUntil } from './until.ts'
+import { waitUntil } from './waiting.ts'
 import { openWalker } from './walk.ts'
 
 type Values = Record<string, unknown> & { id: string }

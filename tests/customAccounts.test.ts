@@ -8,7 +8,7 @@ import { paymentAccounts } from '../src/ledger/chart/paymentAccounts.ts'
 import { completeChart, seedDefaultAccounts } from '../src/ledger/chart/template.ts'
 import { readAccounts } from '../src/ledger/chart/tree.ts'
 import { COMPANY } from './company.ts'
-import { fillCompanyWithLongTexts } from './grandCompany.ts'
+import { fillCompanyWithLongTexts } from './companyWithLongTexts.ts'
 import { ctxOf } from './users.ts'
 
 /** All numbers in the source code that could be the code of an account. */

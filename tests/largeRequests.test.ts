@@ -6,9 +6,9 @@ import assert from 'node:assert/strict'
 import { once } from 'node:events'
 import { describe, it } from 'node:test'
 import { api } from '../src/api.ts'
+import { sendChecked, server } from './checkedRequests.ts'
 import { ADMIN, PLATFORM_ADMIN, signIn } from './harness.ts'
-import { sendChecked, server } from './strangeRequests.ts'
-import { fillTables, pathWithOwnRecord } from './strangers.ts'
+import { fillTables, pathWithOwnRecord } from './otherCompany.ts'
 
 const TEXT_FIELDS = 'notes description reason details address email phone message value password'.split(' ')
 const VALID_FIELDS = { name: 'x', code: 'x', date: '2026-03-15', type: 'x', amount: 5, quantity: 1 }

@@ -5,7 +5,7 @@
 import assert from 'node:assert/strict'
 import { db } from '../src/db/connections.ts'
 import { OTHER_COMPANY, startServer } from './harness.ts'
-import { cachedUntilWrite, companyTables } from './strangers.ts'
+import { cachedUntilWrite, companyTables } from './otherCompany.ts'
 
 /** Fields that many services read, so that bad values get past checks for missing ones. */
 const FIELDS = 'id name code date amount quantity status items lines password email reason'.split(' ')

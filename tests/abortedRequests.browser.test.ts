@@ -2,9 +2,9 @@
 import assert from 'node:assert/strict'
 import { it } from 'node:test'
 import type { Route } from 'playwright-core'
-import { fillCompanyWithLongTexts } from './grandCompany.ts'
+import { fillCompanyWithLongTexts } from './companyWithLongTexts.ts'
 import { startServer } from './harness.ts'
-import { waitForValue } from './until.ts'
+import { waitForValue } from './waiting.ts'
 import { type Walker, walkTabs } from './walk.ts'
 
 fillCompanyWithLongTexts()

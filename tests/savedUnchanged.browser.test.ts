@@ -7,7 +7,7 @@ import { it } from 'node:test'
 import type { Page, Route } from 'playwright-core'
 import { db } from '../src/db/connections.ts'
 import { syncBomCostToProduct } from '../src/manufacturing/bills/costSync.ts'
-import { fillCompanyWithLongTexts } from './grandCompany.ts'
+import { fillCompanyWithLongTexts } from './companyWithLongTexts.ts'
 import { ctxOf, PASSWORD, startServer } from './harness.ts'
 import { CONTROLS, DIALOG, SCREEN, type Walker, walkTabs } from './walk.ts'
 

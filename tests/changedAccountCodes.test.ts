@@ -8,9 +8,9 @@ import { api } from '../src/api.ts'
 import { updateAccount } from '../src/ledger/chart/maintenance.ts'
 import { seedDefaultAccounts } from '../src/ledger/chart/template.ts'
 import { readAccounts } from '../src/ledger/chart/tree.ts'
-import { restoreDatabaseBeforeEach } from './anew.ts'
 import { COMPANY } from './company.ts'
-import { fillCompanyWithLongTexts } from './grandCompany.ts'
+import { fillCompanyWithLongTexts } from './companyWithLongTexts.ts'
+import { restoreDatabaseBeforeEach } from './restoredDatabase.ts'
 import { ctxOf } from './users.ts'
 
 seedDefaultAccounts(COMPANY)

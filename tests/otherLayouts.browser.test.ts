@@ -1,6 +1,6 @@
-/** Layout and accessibility of the screens that `layouts.browser.test.ts` leaves out. */
+/** Layout and accessibility of the screens that `tradeLayouts.browser.test.ts` leaves out. */
 import { it } from 'node:test'
-import { fillCompanyWithLongTexts } from './grandCompany.ts'
+import { fillCompanyWithLongTexts } from './companyWithLongTexts.ts'
 import { startServer } from './harness.ts'
 import { testLayouts } from './layouts.ts'
 import { isTradeScreen } from './walk.ts'

@@ -3,7 +3,7 @@ import assert from 'node:assert/strict'
 import { it } from 'node:test'
 import { fillBelievableYear } from './demoYear.ts'
 import { ADMIN, CLERK, startServer } from './harness.ts'
-import { waitForValue } from './until.ts'
+import { waitForValue } from './waiting.ts'
 import { openWalker } from './walk.ts'
 
 fillBelievableYear()

@@ -4,8 +4,8 @@
  */
 import assert from 'node:assert/strict'
 import { it } from 'node:test'
-import { findAccessibilityFaults } from './barriers.ts'
-import { fillCompanyWithLongTexts } from './grandCompany.ts'
+import { findAccessibilityFaults } from './accessibility.ts'
+import { fillCompanyWithLongTexts } from './companyWithLongTexts.ts'
 import { startServer } from './harness.ts'
 import { LAPTOP, PHONE, showLongNotification, testLayouts } from './layouts.ts'
 import { isTradeScreen, openWalker } from './walk.ts'

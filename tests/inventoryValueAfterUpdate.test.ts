@@ -1,4 +1,4 @@
-/** Like `shelves.test.ts`, but with a database that was updated from one of the first versions. */
+/** Like `inventoryValue.test.ts`, but with a database that was updated from one of the first versions. */
 import assert from 'node:assert/strict'
 import { it } from 'node:test'
 import { recomputeAccountDays } from '../src/db/accountDays.ts'
@@ -12,7 +12,7 @@ import {
   postNextYearEarly,
   setUpNextYear,
   switchToEarlierYear,
-} from './shelves.ts'
+} from './randomBusiness.ts'
 
 /**
  * Restores the state that the first versions left: no entries for cost differences, and one cost of a product

@@ -14,11 +14,11 @@ import { cancelReturn } from '../src/trading/returns/cancelling.ts'
 import { SIDES } from '../src/trading/sides.ts'
 import { voidPayment } from '../src/trading/vouchers/voiding.ts'
 import { COMPANY } from './company.ts'
-import { fillCompanyWithLongTexts } from './grandCompany.ts'
+import { fillCompanyWithLongTexts } from './companyWithLongTexts.ts'
 import { startServer } from './harness.ts'
 import { layoutFaults } from './layoutFaults.ts'
-import { waitForValue } from './until.ts'
 import { ctxOf } from './users.ts'
+import { waitForValue } from './waiting.ts'
 import { DIALOG, openWalker, SCREEN, type Walker, walkTabs } from './walk.ts'
 
 fillCompanyWithLongTexts()
