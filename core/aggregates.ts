@@ -1,5 +1,10 @@
 import { numberOrZero, readNumber, round, safeDivide } from './numbers.ts'
 
+/*
+ * Totals, conditions and look-ups over lists, whose values may be unchecked input. The program uses the totals only;
+ * the conditions and look-ups have no callers.
+ */
+
 /** A list from outside may be missing; it then counts as empty. */
 export type List<Item> = readonly Item[] | null | undefined
 

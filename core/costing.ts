@@ -4,7 +4,8 @@ import { numberOrZero, positiveOrZero, ratio, round, safeDivide } from './number
 
 /*
  * Money is rounded to two decimals, unless a function takes `decimals`, and the cost of a unit to four.
- * Values come unchecked from rows and requests; a value that is no number counts as 0.
+ * Values come unchecked from rows and requests; a value that is no number counts as 0. Half of the functions
+ * have no callers in the program.
  */
 
 /** The weighted average cost of a unit after a receipt, not rounded. Negative stock counts as 0. */

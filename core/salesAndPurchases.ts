@@ -11,7 +11,8 @@ import { round, safeDivide } from './numbers.ts'
 /*
  * The calculations of `invoice.ts` with the field names of each side: a sales line has a price, a purchase
  * line a cost. Only prices can contain the tax, and only purchases bear freight and customs. Invoices and
- * their form call `invoice.ts` directly, so a rule that differs between sales and purchases belongs there.
+ * their form call `invoice.ts` directly, so a rule that differs between sales and purchases belongs there. The
+ * functions of this file have no callers in the program.
  */
 
 type RatedLine = Omit<LineInput, 'unitRate'>

@@ -76,7 +76,8 @@ function upgradeBackup(file: string, live: string): void {
 
 /**
  * Copies the rows of a backup into a database that this program has created. Definitions in the backup, such
- * as the default of a column, are not copied, because they may have been manipulated.
+ * as the default of a column, are not copied, because they may have been manipulated. Nor are tables that the
+ * new database lacks, so a table that `bringUpToDate` does not create has to be created here.
  */
 function copyRows(backup: string, target: string): void {
   const bytes = statSync(backup).size

@@ -8,6 +8,10 @@ import { db } from '../db/connections.ts'
 import { normalizeDocPrefix } from './numbering.ts'
 import { settings } from './settings.ts'
 
+/*
+ * The regional conventions of a company. It has a single currency, so no stored amount has a currency of its own.
+ */
+
 interface CompanyRow {
   currency: string | null
   timezone: string | null

@@ -2,6 +2,12 @@ import { SALE_COST_CHANGES } from './saleCosts.ts'
 import { COMPANY, codeIndexes, NOW, type Table } from './schema.ts'
 import { PRODUCT_COSTS, STOCK_DAYS, STOCK_FRACTIONS } from './stockDays.ts'
 
+/*
+ * The tables of a new database. Existing databases get missing tables at the next start, but existing tables are never
+ * changed here. So add a column to an existing table by a migration; defined only here, it would be missing in all
+ * databases that already have the table.
+ */
+
 const CREATED = "created_at TEXT DEFAULT (datetime('now'))"
 const TIMES = `${CREATED}, updated_at TEXT DEFAULT (datetime('now'))`
 

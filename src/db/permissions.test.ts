@@ -8,6 +8,7 @@ import { verifyPassword } from '../access/passwords.ts'
 import { api } from '../api.ts'
 import { db } from './connections.ts'
 import { runDemoSeed } from './demoSeed.ts'
+import { appPaths } from './paths.ts'
 import { type PermissionKey, permissionsData } from './permissionCatalogue.ts'
 import { runSystemSeed } from './seed.ts'
 
@@ -114,6 +115,20 @@ describe('the seed', () => {
     assert.deepEqual(state(), ['x', 'Post', false, true, false])
     runSystemSeed(true)
     assert.deepEqual(state(), ['الموارد البشرية (HR)', 'Post', true, true, true])
+  })
+
+  it('reports existing seed data for the database of a company, but not for a new one', (test) => {
+    const log = test.mock.method(console, 'log', () => {})
+    const reports = (path: string) => {
+      log.mock.resetCalls()
+      db.switchPath(path)
+      runSystemSeed()
+      const texts = log.mock.calls.map(({ arguments: [text] }) => text)
+      return texts.includes('Database already initialized with seed data.')
+    }
+    const path = db.getActivePath()
+    assert.equal(reports(join(appPaths().home, 'new.db')), false)
+    assert.equal(reports(path), true)
   })
 
   it('adds a demo company whose users can sign in with the configured or printed password', (test) => {

@@ -12,7 +12,8 @@ import { insertIfMissing } from './schema.ts'
 export function runSeed(force = false): void {
   ensureRolesAndPermissions(db)
   if (!force && db.get("SELECT 1 FROM roles WHERE code = 'COMPANY_ADMIN' AND company_id IS NULL")) {
-    console.log('Database already initialized with seed data.')
+    // `initDatabase` creates the roles of a new database too, which has no company yet.
+    if (db.get('SELECT 1 FROM companies')) console.log('Database already initialized with seed data.')
     return
   }
   db.transaction(restoreSystemRoles)

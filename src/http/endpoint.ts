@@ -35,7 +35,7 @@ export interface EndpointOptions<T> {
   numberWords?: readonly string[]
 }
 
-/** Requires `whenMissing` if the service can return nothing. Otherwise that would be sent as a success. */
+/** Requires `missing` if the service can return nothing. Otherwise that would be sent as a success. */
 type Options<T> = undefined extends T
   ? [Extract<T, object>] extends [never]
     ? [EndpointOptions<T>?]

@@ -6,6 +6,12 @@ import { statOf } from '../db/files.ts'
 import { appPaths } from '../db/paths.ts'
 import { notFoundPage } from './notFoundPage.ts'
 
+/*
+ * Serves pages and their files. In the markup of a page, the script needs blocking="render" and each form
+ * method="dialog". Otherwise a click before the script has run would submit the form as a part of the
+ * address, including passwords.
+ */
+
 export const MIME_TYPES: Record<string, string> = {
   '.html': 'text/html; charset=utf-8',
   '.css': 'text/css; charset=utf-8',

@@ -70,7 +70,7 @@ export interface Match {
 }
 
 /**
- * Finds the first row that matches. If a section with this prefix defines `whenMissing`, the search
+ * Finds the first row that matches. If a section with this prefix defines `missing`, the search
  * ends there without a row.
  */
 export function findRow(sections: readonly Section[], method: string, path: string): Match | undefined {

@@ -9,6 +9,10 @@ import { ensureSupplierAccount } from '../ledger/chart/linked.ts'
 import { nextPartyCode } from './codes.ts'
 import { SUPPLIERS } from './kinds.ts'
 
+/*
+ * An administrator's repair for old books. The program does not call it: no route or script uses this file.
+ */
+
 /**
  * Gives each supplier without an account, or with one in the wrong group, its own account. Also creates suppliers for
  * accounts in the supplier groups that belong to none. Works on one company or on all.

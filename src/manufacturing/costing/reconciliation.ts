@@ -11,6 +11,10 @@ import {
   MIN_DIFFERENCE,
 } from '../../stock/replenishment/valuation.ts'
 
+/*
+ * A report without a route: the program does not call it.
+ */
+
 /**
  * Compares stock and work in progress with their ledger accounts, and the ledger's debits with its credits.
  */
