@@ -23,7 +23,7 @@ const { runStartupStep, runStartupSteps } = await import('./startup.ts')
 setFlagsFromString('--heap-growing-percent=50')
 
 const NOTIFICATION_INTERVAL_MS = 900_000
-// Merges so often, because the database log would otherwise grow for as long as users write without a pause.
+// Short, because the write-ahead log grows for as long as users write without a pause.
 const MERGE_INTERVAL_MS = 1000
 const LEARNING_INTERVAL_MS = 300_000
 const EINVOICE_INTERVAL_MS = 60_000
@@ -56,5 +56,6 @@ setRequestListener(server, createFront(api))
 // An error in one request must not end the server for all workstations. What the request had written is
 // rolled back.
 process.on('uncaughtException', (error) => console.error('[Server] Unexpected error:', error))
-// The process that reads the log may end first. Writing to it must not raise an error then.
+// The program that reads this output may end first. Without a listener, the error of the closed pipe would be
+// reported by writing to the same pipe.
 for (const stream of [process.stdout, process.stderr]) stream.on('error', () => {})

@@ -1,3 +1,8 @@
+/**
+ * Approval of sensitive operations by a manager. `http/approval.ts` reads the approval from the request,
+ * `protection.ts` stores the company's password for it, `managers.ts` finds the managers, and `confirmation.ts`
+ * lets a manager approve an operation in advance.
+ */
 import { hasAnyKey } from '../../core/permissions.ts'
 import { auditBy } from '../audit/recorder.ts'
 import { db } from '../db/connections.ts'

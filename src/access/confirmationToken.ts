@@ -76,6 +76,7 @@ function sign(text: string): string {
 }
 
 function isSignatureOf(text: string, signature: string): boolean {
-  const [right, given] = [sign(text), signature].map((one) => Buffer.from(one)) as [Buffer, Buffer]
-  return right.length > 0 && right.length === given.length && timingSafeEqual(right, given)
+  const expected = Buffer.from(sign(text))
+  const given = Buffer.from(signature)
+  return expected.length === given.length && timingSafeEqual(expected, given)
 }

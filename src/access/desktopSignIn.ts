@@ -86,7 +86,7 @@ export function authenticateDesktopUser(request: DesktopSignIn): DesktopSession 
   return answerFor(token, company, getUserSessionDetails(user.id) as SessionDetails)
 }
 
-/** Finds the user whose password is to be tested. Throws if he is refused whatever the password is. */
+/** Finds the user whose password is to be tested. Throws if he is refused regardless of the password. */
 function requireSignInUser(request: DesktopSignIn): { company: Company; user: UserRow } {
   const companyName = normalizeLogin(request.companyEmail)
   const userName = normalizeLogin(request.username)
@@ -157,8 +157,8 @@ function assertNotDisabled({ id, status }: UserRow): void {
 }
 
 /**
- * Tests a password. Too many wrong ones lock the account, whatever client they come from. `wrong` creates the
- * refusal from the number of attempts left.
+ * Tests a password. Too many wrong ones lock the account, even if they come from different clients. `wrong`
+ * creates the refusal from the number of attempts left.
  */
 export function assertPassword(
   { file, row }: Account<PasswordHolder>,

@@ -64,7 +64,7 @@ export interface Caller {
   /** The caller's address or id. Callers take turns, so that one with many attempts delays only himself. */
   from?: string | null | undefined
   /**
-   * Throws if the caller is refused whatever the password is. It runs when his turn comes, so that no key is
+   * Throws if the caller is refused regardless of the password. It runs when his turn comes, so that no key is
    * derived in vain.
    */
   assertAllowed?: () => void

@@ -23,7 +23,10 @@ export function rolesOf(file: Db, userId: string): Role[] {
   )
 }
 
-/** The permissions that guards test: all `findWord` ones for administrators, otherwise the granted ones. */
+/**
+ * The permissions that guards test: all that `known` selects for a company's administrator, and for other users
+ * those granted to them or to their roles.
+ */
 export function permissionsOf(file: Db, user: SessionUser, roles: Role[], known = VISIBLE_KEYS): string[] {
   const keys = (granted: string, ...params: string[]) =>
     file.all<{ id: string }>(`${known} ${granted}`, ...params).map(({ id }) => id)

@@ -1,3 +1,7 @@
+/**
+ * Sign-in by a user name or mail address alone (`auth/login`). The sign-in page also asks for the company: see
+ * `desktopSignIn.ts`. Both count and lock accounts by the functions in this file.
+ */
 import { PRIMARY_ADMIN_ID } from '../../core/administrators.ts'
 import { normalizeLogin, textOf } from '../../core/text.ts'
 import { logAudit } from '../audit/recorder.ts'
@@ -58,7 +62,7 @@ export function loginInBackground(request: SignInRequest): Promise<SignInResult>
 }
 
 /**
- * The accounts on which the password may be tried. Throws if the user is refused whatever the password is.
+ * The accounts on which the password may be tried. Throws if the user is refused regardless of the password.
  */
 function accountsToTry(request: SignInRequest): Account<UserRow>[] {
   const name = nameIn(request)

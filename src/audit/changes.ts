@@ -39,7 +39,7 @@ export function auditChange<T>(ctx: Ctx, { readRelated, ...change }: Change, wri
   })
 }
 
-/** Not recorded: the audit row has its own time, and whatever changes a balance is recorded separately. */
+/** Not recorded, because the audit row has its own time, and documents that change a balance have their own rows. */
 const UNRECORDED_FIELDS: ReadonlySet<string> = new Set(['updated_at', 'balance'])
 
 /** The fields in which two states of a record differ. Secrets are left out. */

@@ -1,3 +1,7 @@
+/**
+ * Writes the audit log of companies. Services call `auditBy`, or `auditChange` of `changes.ts`, which finds the
+ * old and new values itself. Actions of platform administrators go to the log of `backOffice.ts`.
+ */
 import { randomUUID } from 'node:crypto'
 import { db } from '../db/connections.ts'
 import type { Ctx } from '../http/context.ts'
@@ -7,7 +11,7 @@ import { type AuditEntry, type AuditRecord, type Facts, factsOf, rowOf, writeRow
 
 /**
  * Records a change, notifies the open pages of the company, and returns the id of the row. An error is only
- * logged, because it must not undo the change. Actions of platform administrators have a log of their own.
+ * logged, because it must not undo the change.
  */
 export function logAudit(entry: AuditEntry): string | null {
   const facts = factsOf(entry, { user_name: 'System', entity_type: 'TenantEntity' })

@@ -40,7 +40,7 @@ export function extendSettings(part: SettingsPart): void {
   parts.push(part)
 }
 
-/** The settings that every page loads when it starts, whatever permissions the user has. */
+/** The settings that every page loads when it starts. They require no permission, so secrets are left out. */
 export function getCompanySettings(companyId: string): SettingsMap {
   const stored = settings.read(companyId)
   const shown = Object.entries(stored).filter(([key]) => !SPECIAL.secret.test(key))

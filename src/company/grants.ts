@@ -53,8 +53,8 @@ export function replaceGrants(holder: Holder, keys: readonly string[]): void {
 }
 
 /**
- * The permissions that a user has by his roles. Company administrators have all permissions, whatever their
- * role grants.
+ * The permissions that a user has by his roles. Company administrators have all permissions, even if their role
+ * was changed.
  */
 export function roleKeys(userId: string): Set<string> {
   const held = 'SELECT role_id FROM user_roles WHERE user_id = ?'

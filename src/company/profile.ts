@@ -64,7 +64,8 @@ export function updateCompanyProfile(ctx: Ctx, data: Sent): CompanyProfile {
   if (register !== undefined) settings.write(companyId, REGISTER, register, 'company')
   healTenantToCentral(companyId)
   const after = requireProfile(companyId)
-  const [oldValues, newValues] = [before, after].map(recorded)
+  const oldValues = recorded(before)
+  const newValues = recorded(after)
   if (!isDeepStrictEqual(oldValues, newValues))
     auditBy(ctx, {
       action: 'UPDATE_PROFILE',

@@ -52,7 +52,7 @@ const BEGINNING_BYTES = 512
 
 /**
  * Times read from packages, by path. `state` is the size and modification time for which the entry holds.
- * Workstations ask for the latest backup all day.
+ * They are cached because workstations ask for the latest backup all day.
  */
 const known = new Map<string, { state: string; time: number }>()
 

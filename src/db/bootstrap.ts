@@ -1,3 +1,8 @@
+/**
+ * Creates and updates the schema of a database at every start. `baseSchema.ts` and `builtInTables.ts` define the
+ * tables, `columnRepairs.ts` adds columns that the tables of old files lack, and the numbered migrations in
+ * `migrations/` contain all later changes. The order of these steps matters: see `bringUpToDate`.
+ */
 import { Refusal } from '../http/refusal.ts'
 import { copyRoleGrants, dropRepeatedGrants, fillUserNames, placeStockMoves } from './backfills.ts'
 import { BASE_TABLES } from './baseSchema.ts'

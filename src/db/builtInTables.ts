@@ -20,8 +20,8 @@ export const WAREHOUSE_STOCK: Table = {
 }
 
 /**
- * Remote commands that a workstation has executed. The table is created when the first one is executed, in
- * the workstation's own cache and in the company's file.
+ * Remote commands that a workstation has executed. The company's file and the workstation's own cache both have
+ * this table, which is created on first use if it is missing.
  */
 export const PROCESSED_COMMANDS: Table = {
   name: 'local_processed_commands',

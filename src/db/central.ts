@@ -1,7 +1,7 @@
 /**
  * The platform's central database. It collects records from all installations, such as inquiries and
- * deletions, but no company's books. It is separate from the company and platform databases, so no
- * transaction covers both.
+ * deletions, but no company's books. Despite its name, `centralDb` of `connections.ts` is another file: the
+ * platform database of this installation. No transaction covers both.
  */
 import { join } from 'node:path'
 import { Connection } from './connection.ts'

@@ -10,8 +10,8 @@ export interface KeptRecords {
 }
 
 /**
- * Deletes all companies and users except the given ones, such as those from trying out the program. Platform
- * administrators are always kept.
+ * Deletes all companies and users except the given ones, to remove what was only entered to try out the
+ * program. Platform administrators are always kept.
  */
 export function cleanDatabase({ companies, users }: KeptRecords): void {
   console.log('--- Cleaning QORVELIUM Database (Preserving Real Companies & SuperAdmin) ---')

@@ -6,7 +6,7 @@ import { identifier } from './sql.ts'
 export function newRowId(prefix: string, table: string, digits = 12): string {
   const taken = `SELECT 1 FROM ${identifier(table)} WHERE id = ?`
   let id: string
-  // Several times faster than `randomBytes` of this length.
+  // `randomUUID` is several times faster than `randomBytes`.
   do id = prefix + randomUUID().replaceAll('-', '').slice(0, digits)
   while (db.get(taken, id))
   return id

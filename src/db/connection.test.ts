@@ -84,7 +84,7 @@ describe('a connection', () => {
     assert.deepEqual(texts(), [])
   })
 
-  it('throws if another process keeps the log from being merged', () => {
+  it('throws on a checkpoint that another process prevents', () => {
     const reader = new Connection(file.path, [])
     reader.exec('BEGIN; SELECT * FROM notes;')
     file.exec('PRAGMA busy_timeout = 0')

@@ -207,8 +207,8 @@ export class Connection {
   }
 
   /**
-   * Returns the result of `read`, which may only query the tables in `CACHED_TABLES`. In a transaction the result is
-   * cached until one of these tables is written. Callers share the result and must not modify it.
+   * Returns the result of `read`, which may only query the schema and the tables in `CACHED_TABLES`. In a transaction
+   * the result is cached until one of these tables is written. Callers share the result and must not modify it.
    */
   cachedInTransaction<T>(key: string, read: () => T): T {
     const known = this.#transaction?.cachedReads

@@ -30,7 +30,7 @@ const PRAGMAS = [
   // In KiB. A year of business data does not fit into SQLite's default of 2 MB, and reading it repeatedly is
   // what takes most of the time.
   'cache_size = -65536',
-  // In pages. `merging.ts` checkpoints the log in a thread long before it has grown to this size.
+  // In pages. `db/merging.ts` checkpoints the log in a thread long before it has grown to this size.
   'wal_autocheckpoint = 16000',
 ]
 

@@ -20,7 +20,7 @@ export interface Decisions {
   /** Whether the platform had no company yet. */
   isNew: boolean
   companies: RowWithStatus[]
-  /** Users of companies whom the platform has suspended. */
+  /** Company users whom the platform has suspended. */
   shutOut: RowWithStatus[]
   administrators: RowWithStatus[]
   deletions: Record<string, Row[]>
@@ -75,7 +75,7 @@ export function applyDecisions(decisions: Decisions): void {
     removeOtherAdministrators(decisions)
     restoreAdministrators(decisions)
   })
-  // If the company's file has no administrators, no platform governs it.
+  // Without administrators, this installation is not governed by a platform.
   if (isShared && decisions.administrators.length === 0) return
   const ofSharedFile = [restoreDeletionRecords, purgeRestoredCompanies, restoreGrants]
   for (const apply of [applyStatuses, copyNewerPasswords, ...(isShared ? ofSharedFile : [])]) {
@@ -198,7 +198,7 @@ function purgedCompanyIds({ companies, deletions }: Decisions): string[] {
   return deleted.filter((id) => !present.has(id))
 }
 
-/** Deletes them again with all data that the backup has brought back. */
+/** Deletes purged companies again, with all data that the backup has brought back. */
 function purgeRestoredCompanies(decisions: Decisions): void {
   const { sql, params } = inList('id', purgedCompanyIds(decisions))
   const back = db.all<{ id: string }>(`SELECT id FROM companies WHERE ${sql}`, ...params)
@@ -210,9 +210,9 @@ function purgeRestoredCompanies(decisions: Decisions): void {
 }
 
 /**
- * Restores the current names and passwords of administrators. If the platform has its own file, only
- * administrators that the backup contains are written. They must not appear as ordinary users there, because
- * the company's administrator could then set their passwords.
+ * Restores the current names and passwords of administrators. If the platform has its own file, the company's
+ * file gets only those that the backup contains. Without this step they would be ordinary users there, whose
+ * passwords the company's administrator can set.
  */
 function restoreAdministrators({ administrators }: Decisions): void {
   for (const administrator of administrators) {

@@ -9,8 +9,8 @@ const REMEMBERED_MS = 10 * 60_000
 const checks = new WeakMap<Connection, { until: number; outcome: Promise<string> }>()
 
 /**
- * Checks the company's database: "ok", or a description of the fault. The check reads the whole file, so it
- * runs in a child process, and its result is reused for ten minutes.
+ * Checks the company's database and returns "ok" or a description of the fault. The check reads the whole
+ * file, so it runs in a child process, and its result is reused for ten minutes.
  */
 export function checkIntegrity(connection = getDatabase()): Promise<string> {
   const known = checks.get(connection)

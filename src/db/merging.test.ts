@@ -16,7 +16,7 @@ const write = (value: string) =>
     value,
   )
 
-it('a copy of the open database file contains recent writes after a merge', async () => {
+it('a copy of the open database file contains recent writes after a background checkpoint', async () => {
   write('merged')
   const copy = join(DEFAULT_DB_DIR, 'copy.db')
   await waitUntil(async () => {
@@ -32,7 +32,7 @@ it('a copy of the open database file contains recent writes after a merge', asyn
   })
 })
 
-it('closing a database during a merge leaves a complete file that can be replaced', async () => {
+it('closing a database during a background checkpoint leaves a complete file that can be replaced', async () => {
   for (let i = 0; i < 60; i++) {
     write(`closed ${i}`)
     mergeLogs()
@@ -49,7 +49,7 @@ it('closing a database during a merge leaves a complete file that can be replace
   )
 })
 
-it('closing a database does not hang if the merging thread has ended unexpectedly', async () => {
+it('closing a database does not hang if the checkpoint thread has ended unexpectedly', async () => {
   const post = mock.method(Worker.prototype, 'postMessage')
   write('beginning')
   mergeLogs()

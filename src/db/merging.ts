@@ -43,8 +43,8 @@ function startThread(): Worker {
 }
 
 /**
- * Waits until the worker has closed all files, so that they can be closed here and replaced. Earlier merge
- * requests become void, so the worker does not open the files again.
+ * Waits until the worker has closed all files, so that they can be closed here and replaced. Earlier requests
+ * become void, so the worker does not open the files again.
  */
 export function stopMerging(): void {
   Atomics.add(state, stateIndex.closings, 1)

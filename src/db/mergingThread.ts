@@ -1,4 +1,4 @@
-/** The worker thread that `merging.ts` starts. */
+/** The worker thread that `db/merging.ts` starts. */
 import { parentPort, workerData } from 'node:worker_threads'
 import Database from 'better-sqlite3'
 import { type MergeRequest, stateIndex } from './merging.ts'

@@ -14,8 +14,8 @@ const SUM_OF_LINES = `SELECT TOTAL(line.debit) AS moved FROM journal_entries je 
   WHERE ${COUNTED_ENTRY('je')} AND line.account_id IN (SELECT id FROM accounts)`
 
 /**
- * Finds moves written by an earlier version, which does not fill `stock_change`. The entries do not show
- * them, because transfers between warehouses have none.
+ * Finds moves written by an earlier version, which does not fill `stock_change`. Journal totals do not reveal
+ * all of them, because transfers between warehouses have no journal entry.
  */
 const MOVE_OF_OLDER_VERSION =
   'SELECT 1 FROM stock_moves WHERE stock_change IS NULL AND product_id IN (SELECT id FROM products) LIMIT 1'

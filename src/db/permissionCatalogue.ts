@@ -1,3 +1,8 @@
+/**
+ * Defines all permissions and system roles. Databases get them from `permissionsData.json`, so run
+ * `npm run permissions` after each change, which writes that file.
+ */
+
 /** The actions of each module and resource. A permission key consists of all three, joined by dots. */
 const ACTIONS = {
   'accounting.journal': 'view create edit delete approve post cancel export print',

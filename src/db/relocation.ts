@@ -70,7 +70,7 @@ function move(oldPath: string, newPath: string): string | null {
   const newFile = join(newPath, 'database', 'qorvelium.db')
   ensureDirectoryStructure(newPath)
   db.close()
-  // It would go on writing to the old file.
+  // Another program would go on writing to the old file.
   if (isOpenElsewhere(oldFile)) refuseOpenFile()
   backUpReplacedDatabase(newFile, join(newPath, 'backups'))
   backUpDatabase(oldFile, join(oldPath, 'backups'))

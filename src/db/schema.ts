@@ -2,10 +2,6 @@
 import type { Connection } from './connection.ts'
 import { insertion, type Row } from './sql.ts'
 
-/**
- * A table definition. Bootstrap and migrations create missing tables and indexes, and leave
- * existing ones unchanged.
- */
 export interface Table extends Indexes {
   /** Columns and constraints, as between the parentheses of CREATE TABLE. */
   columns: string

@@ -7,7 +7,7 @@ import { Refusal } from './refusal.ts'
 
 const TIMEOUT_MS = 4000
 
-/** The company of a host, as its status reports it. */
+/** The company of a host (the server that workstations connect to), as its status reports it. */
 export interface HostCompany {
   id: string
   name: string

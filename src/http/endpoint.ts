@@ -71,9 +71,8 @@ export function endpoint<T>(
     // The service may have sent a file or a stream itself.
     const hasAnswered = () => ctx.res.headersSent
     try {
-      // If the same form was answered before, the stored record may no longer be the one that the page
-      // compared with, so the request is processed normally. So it is if the record does not exist,
-      // which the service reports.
+      // Processes the request normally if the same form was answered before, because the record may have
+      // changed since the page compared it, and if the record does not exist, because the service reports that.
       const unchanged = ctx.isUnchanged && !(await wasAnswered(ctx)) && (await ctx.readRecord?.())
       if (unchanged) return await sendAnswer(ctx.res, { data: unchanged, message: textOf(message) })
       const success = await answerOnce(ctx, {

@@ -120,6 +120,7 @@ async function awaitEarlierAttempt({ id, fingerprint, age }: Form): Promise<void
   forget(id, earlier)
 }
 
+/** The response of a synchronous service, the promise of an asynchronous one, or a refusal. */
 interface Outcome<T> {
   answer?: Success | null
   later?: T | Promise<T>

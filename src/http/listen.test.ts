@@ -8,7 +8,7 @@ import { PASSWORD, startServer } from '../../tests/harness.ts'
 import { db } from '../db/connections.ts'
 import { listen } from './listen.ts'
 
-it('without HOST the server is reachable under all addresses of its computer, which it stores in one spelling', async () => {
+it('without HOST the server is reachable under all loopback addresses, and stores them in one spelling', async () => {
   const { url } = await startServer({ HOST: '' })
   const { port } = new URL(url)
   const addresses = Object.values(networkInterfaces()).flatMap((all) => all ?? [])

@@ -3,7 +3,7 @@ import { isFromThisMachine } from '../access/installation.ts'
 import { type Obstacle, obstaclePage } from './obstaclePage.ts'
 import { SERVICE } from './otherServers.ts'
 
-/** Responds to every request with the reason why the program cannot start. */
+/** Returns a listener that responds to every request with the reason why the program cannot start. */
 export function explainObstacle({ reason, lists }: Obstacle): RequestListener {
   return (req, res) => {
     const { url = '' } = req

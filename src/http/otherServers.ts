@@ -2,8 +2,7 @@ import { once } from 'node:events'
 import type { get, IncomingMessage } from 'node:http'
 
 /**
- * Requests a URL and reads at most `mostBytes` of the decompressed response, because the other
- * server is not trusted.
+ * Requests a URL. Throws if the decompressed response is too long, because the other server is not trusted.
  */
 export async function askServer(url: string, mostBytes: number, request: RequestInit): Promise<Response> {
   const { body, status, statusText, headers } = await fetch(url, request)

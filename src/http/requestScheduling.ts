@@ -1,7 +1,7 @@
 /**
- * Limits what large read requests take from others. Work in steps (see `turns.ts`) is scheduled step by step,
- * and requests with the fewest steps so far go first. A request that collects many rows in memory needs one
- * of a few slots, which it keeps until its response is converted to text.
+ * Keeps large read requests from slowing down others and from filling the memory. Work in steps (see
+ * `turns.ts`) is scheduled step by step, and requests with the fewest steps so far go first. A request that
+ * collects many rows in memory needs one of a few slots, which it keeps until its response is converted to text.
  */
 import { AsyncLocalStorage } from 'node:async_hooks'
 import type { ServerResponse } from 'node:http'

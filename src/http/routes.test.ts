@@ -37,7 +37,7 @@ describe('routes', () => {
     ['GET', '/api/tenant/entries/7/', undefined, {}],
   ]
   for (const [method, path, expected, params] of cases) {
-    it(`findRow returns the first matching row for ${method} ${path}`, () => {
+    it(`are searched in order for ${method} ${path}`, () => {
       const match = findRow(sections, method, path)
       assert.equal(match?.row, expected)
       assert.deepEqual(match?.params, params)

@@ -59,8 +59,8 @@ export function addInitialData(
   settings: readonly Setting[] = DEFAULT_SETTINGS,
 ): void {
   db.transaction(() => {
-    // Only for a new company, because the ledger of an existing one lacks everything that it has produced so
-    // far.
+    // Only a new company posts its production, because the ledger of an existing one has no entries for what it
+    // has produced so far.
     addSettings(company.id, [['manufacturing_gl_posting_enabled', 'true', 'manufacturing'], ...settings])
     addHeadOffice(company)
     ensureChart(company.id)

@@ -43,7 +43,7 @@ export function companyIn(folder: string): Occupant | undefined {
   }
 }
 
-/** Checks a folder for a setup. It has room for a new company, or contains one that can be opened again. */
+/** Checks a folder for a setup. The result names the company that it already contains, if there is one. */
 export function examineFolder(named: unknown): ValidDirectory {
   assertNotInUse(named)
   const normalizedPath = usableFolder(named)

@@ -156,7 +156,7 @@ describe('a failed first run leaves the server as it was', () => {
       /^اسم المستخدم أو كلمة المرور/,
     ],
     [
-      'the administrator has been dismissed',
+      'the administrator is disabled',
       [setStatus('users', ADMIN, 'DISABLED')],
       NILE,
       /^اسم المستخدم أو كلمة المرور/,

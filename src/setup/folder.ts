@@ -42,10 +42,9 @@ export const isInUse = (folder: string): boolean =>
   isSamePath(companyDbPath(followMoves(resolve(normalizeTypedPath(folder)))), db.getActivePath())
 
 function isSamePath(one: string, other: string): boolean {
-  const [first, second] = [one, other].map((path) =>
-    process.platform === 'win32' ? resolve(normalizeTypedPath(path)).toLowerCase() : resolve(path),
-  )
-  return first === second
+  const comparable = (path: string) =>
+    process.platform === 'win32' ? resolve(normalizeTypedPath(path)).toLowerCase() : resolve(path)
+  return comparable(one) === comparable(other)
 }
 
 /**

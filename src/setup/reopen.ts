@@ -23,7 +23,7 @@ export function reopenCompany(sent: Sent, caller: Caller): ResumeResult {
   const { place, company: known } = companyToOpen(recordOf(sent.storage).dataPath)
   return changeOver(() => {
     const isMovedOut = isProgramFolder(place) && hasOwnPlatformFile()
-    // The program's own file also contains the sessions of platform administrators.
+    // Sessions in the program's own file are kept, because those of platform administrators are among them.
     replaceCompanyDatabase(() => db.switchPath(companyDbPath(place)), { keepsSessions: isMovedOut })
     runSeed()
     const company = db.get<Company>('SELECT * FROM companies WHERE id = ?', known.id) as Company

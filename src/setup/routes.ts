@@ -1,3 +1,8 @@
+/**
+ * The ways to make a server work for a company: `firstRun.ts` creates one in a folder, `resume.ts` continues with
+ * the company that the server already has, and `reopen.ts` opens one that lies in another folder. `signUp.ts` adds
+ * a company to a running server, without a folder of its own.
+ */
 import { sendSession } from '../access/answers.ts'
 import { allowSetupCaller, maySetUp, requireInstallationAdmin } from '../access/installation.ts'
 import { isMailConfigured } from '../access/mail.ts'

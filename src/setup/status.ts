@@ -10,7 +10,7 @@ import { restoreLostConfiguration } from './configuration.ts'
 import { proposedFolder } from './folder.ts'
 import type { SetupStatus } from './types.ts'
 
-/** The state of the setup. If users can work here, no setup is needed, whatever config.json says. */
+/** The state of the setup. If users can work here, no setup is needed, even if config.json says otherwise. */
 export function getSetupStatus(): SetupStatus {
   const stored = readDatabase()
   const { isConfigured, company, owner } = stored

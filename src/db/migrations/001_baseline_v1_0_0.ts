@@ -4,7 +4,7 @@ import type { Migration } from './registry.ts'
 export const v1: Migration = {
   version: 1,
   name: '001_baseline_v1_0_0',
-  description: 'Look-ups of accounts, users and companies',
+  description: 'Indexes for finding accounts, users and companies',
   up(connection) {
     ensureIndexes(connection, {
       name: 'accounts',

@@ -22,7 +22,7 @@ const LOOK_UPS: readonly Indexes[] = [
 export const v2: Migration = {
   version: 2,
   name: '002_update_v1_0_1_perf_and_audit',
-  description: 'Look-ups of the ledger, parties, products and stock; the history of updates',
+  description: 'Indexes on ledger, parties, products and stock; the history of updates',
   up(connection) {
     for (const indexes of LOOK_UPS) ensureIndexes(connection, indexes)
     ensureTable(connection, {

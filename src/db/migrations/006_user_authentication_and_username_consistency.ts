@@ -6,7 +6,7 @@ import type { Migration } from './registry.ts'
 export const v6: Migration = {
   version: 6,
   name: '006_user_authentication_and_username_consistency',
-  description: 'A user name for everybody; look-ups of user names and of rights',
+  description: 'A user name for every user; indexes on user names and permissions',
   up(connection) {
     repairColumns(connection, { users: ['username'] })
     ensureIndexes(connection, {

@@ -18,7 +18,7 @@ const SETTINGS = {
 export const v10: Migration = {
   version: 10,
   name: '010_phase5_personalized_dashboard_and_contact_settings',
-  description: 'The dashboard as each user arranges it; whom a company asks for help',
+  description: 'Dashboard preferences of each user; support contacts of each company',
   up(connection) {
     ensureTable(connection, {
       name: 'user_dashboard_preferences',

@@ -4,7 +4,7 @@ import type { Migration } from './registry.ts'
 export const v13: Migration = {
   version: 13,
   name: '013_dynamic_customer_and_supplier_subaccounts',
-  description: 'Local and foreign customers and suppliers; accounts for what customers pay in advance',
+  description: 'Local and foreign customers and suppliers; accounts for advance payments of customers',
   up(connection) {
     ensureColumns(connection, 'customers', {
       sector: "TEXT DEFAULT 'PRIVATE'",

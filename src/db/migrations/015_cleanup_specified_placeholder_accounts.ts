@@ -30,7 +30,7 @@ const PLACEHOLDERS = [
 export const v15: Migration = {
   version: 15,
   name: '015_cleanup_specified_placeholder_accounts',
-  description: 'Example accounts that nothing uses go, and none comes back',
+  description: 'Deletes unused example accounts and blocks their codes',
   up(connection) {
     for (const companyId of companyIds(connection)) blockCodes(connection, companyId, ...PLACEHOLDERS)
 

@@ -31,7 +31,7 @@ const GROUPS: readonly [code: string, above?: string][] = [
 export const v16: Migration = {
   version: 16,
   name: '016_restore_hierarchy_and_warehouse_integration',
-  description: 'Groups of the chart, an account for every warehouse, entries that posted documents lack',
+  description: 'Account groups, an account for every warehouse, missing entries of posted documents',
   up(connection) {
     ensureColumns(connection, 'warehouses', {
       account_id: 'TEXT REFERENCES accounts(id) ON DELETE SET NULL',

@@ -6,7 +6,7 @@ import type { Migration } from './registry.ts'
 export const v17: Migration = {
   version: 17,
   name: '017_separate_warehouses_from_gl_accounts',
-  description: 'One inventory account in place of those of single warehouses that were never used',
+  description: 'One common inventory account replaces unused accounts of single warehouses',
   up(connection) {
     for (const companyId of companyIds(connection)) {
       if (!accountByCode(connection, companyId, INVENTORY.code)) continue

@@ -17,7 +17,7 @@ const SUNDRY_NAMES = {
 export const v23: Migration = {
   version: 23,
   name: '023_customer_supplier_account_code_restructure',
-  description: 'Names of the groups of parties and of their sundry accounts; 2310010 goes or is closed',
+  description: 'Names of party groups and their sundry accounts; 2310010 is deleted or deactivated',
   up(connection) {
     for (const [code, names] of Object.entries(SUNDRY_NAMES)) {
       for (const { id } of accountsWithCode(connection, code)) updateAccount(connection, id, names)

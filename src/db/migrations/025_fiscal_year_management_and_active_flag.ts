@@ -4,7 +4,7 @@ import type { Migration } from './registry.ts'
 export const v25: Migration = {
   version: 25,
   name: '025_fiscal_year_management_and_active_flag',
-  description: 'The active fiscal year: the one of today, else the latest that is open',
+  description: 'Marks the active fiscal year: the current one, or else the latest open one',
   up(connection) {
     ensureColumns(connection, 'fiscal_years', { is_active: 'INTEGER NOT NULL DEFAULT 0' })
     connection.run(

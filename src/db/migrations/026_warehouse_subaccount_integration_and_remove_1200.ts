@@ -24,7 +24,8 @@ import type { Migration } from './registry.ts'
 export const v26: Migration = {
   version: 26,
   name: '026_warehouse_subaccount_integration_and_remove_1200',
-  description: 'Every warehouse has an inventory account of its own; the common one, 1200, goes or is closed',
+  description:
+    'Every warehouse has its own inventory account; the common one, 1200, is deleted or deactivated',
   up(connection) {
     deleteUnusedDefaults(connection)
     for (const companyId of companyIds(connection)) {

@@ -27,7 +27,7 @@ const PARTY_GROUPS = { '122': ['122000', '122001'], '231': ['231000', '231001'] 
 export const v27: Migration = {
   version: 27,
   name: '027_inventory_account_rename_and_parent_trial_balance_aggregation',
-  description: 'Accounts of warehouses bear their plain names; groups of parties add up their accounts',
+  description: 'Warehouse accounts are named like their warehouses; party groups sum up their accounts',
   up(connection) {
     for (const companyId of companyIds(connection)) {
       const group = ensureInventoryGroup(connection, companyId)

@@ -23,7 +23,7 @@ const KINDS = [
 export const v28: Migration = {
   version: 28,
   name: '028_cash_and_bank_account_classification_and_dashboard_sync',
-  description: 'Accounts of cash and of banks',
+  description: 'Categories of cash and bank accounts',
   up(connection) {
     for (const { id } of accountsWithCode(connection, '121')) {
       updateAccount(connection, id, { category: 'CURRENT_ASSET', ...GROUP })

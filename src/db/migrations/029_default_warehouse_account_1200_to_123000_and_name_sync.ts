@@ -24,7 +24,7 @@ import type { Migration } from './registry.ts'
 export const v29: Migration = {
   version: 29,
   name: '029_default_warehouse_account_1200_to_123000_and_name_sync',
-  description: 'The default warehouse owns 123000; accounts of warehouses bear their names',
+  description: 'Account 123000 for the default warehouse; warehouse accounts are named like their warehouses',
   up(connection) {
     for (const companyId of companyIds(connection)) {
       const group = ensureInventoryGroup(connection, companyId)

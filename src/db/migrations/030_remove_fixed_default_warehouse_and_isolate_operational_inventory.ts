@@ -5,7 +5,7 @@ import type { Migration } from './registry.ts'
 export const v30: Migration = {
   version: 30,
   name: '030_remove_fixed_default_warehouse_and_isolate_operational_inventory',
-  description: 'Default warehouses that were never used go with their accounts',
+  description: 'Deletes unused default warehouses and their accounts',
   up(connection) {
     for (const companyId of companyIds(connection)) ensureInventoryGroup(connection, companyId)
 

@@ -37,7 +37,7 @@ export const v31: Migration = {
   version: 31,
   name: '031_fix_local_customer_supplier_sequences_and_cogs_posting',
   description:
-    'The first codes of customers and suppliers are free again; 311006 takes the cost of goods sold',
+    'Releases the first codes of customers and suppliers; account 311006 for the cost of goods sold',
   up(connection) {
     releaseCodes(connection, '1220001', '1220002', '1220003', '2310001', '2310002', '2310003')
     for (const companyId of companyIds(connection)) {

@@ -4,7 +4,7 @@ import type { Migration } from './registry.ts'
 export const v32: Migration = {
   version: 32,
   name: '032_safely_remove_empty_rent_accounts_and_unblock_customer_codes',
-  description: 'Empty accounts below the rents go; codes of local customers without a history are free again',
+  description: 'Deletes empty accounts below the rent accounts; releases unused codes of local customers',
   up(connection) {
     for (const account of accountsWithCode(connection, '3240010', '3240020'))
       deleteUnused(connection, account)

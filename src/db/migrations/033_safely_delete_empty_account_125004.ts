@@ -5,7 +5,7 @@ import type { Migration } from './registry.ts'
 export const v33: Migration = {
   version: 33,
   name: '033_safely_delete_empty_account_125004',
-  description: 'Account 125004 goes where nothing refers to it; 125 is a group',
+  description: 'Deletes account 125004 if it is unused; 125 becomes a group',
   up(connection) {
     ensureTable(connection, DELETED_CODES)
     for (const account of accountsWithCode(connection, '125004')) {

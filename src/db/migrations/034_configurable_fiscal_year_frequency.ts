@@ -4,7 +4,7 @@ import type { Migration } from './registry.ts'
 export const v34: Migration = {
   version: 34,
   name: '034_configurable_fiscal_year_frequency',
-  description: 'How a fiscal year is divided into periods',
+  description: 'Period length of fiscal years',
   up(connection) {
     ensureColumns(connection, 'fiscal_years', { period_frequency: "TEXT DEFAULT 'MONTHLY'" })
     ensureIndexes(connection, {

@@ -4,7 +4,7 @@ import type { Migration } from './registry.ts'
 export const v36: Migration = {
   version: 36,
   name: '036_manufacturing_product_classification_and_bom_foundation',
-  description: 'Kinds of products, and what bills of materials say about packaging',
+  description: 'Product types, and packaging notes of bills of materials',
   up(connection) {
     ensureColumns(connection, 'products', {
       item_type: "TEXT DEFAULT 'FINISHED_GOODS'",

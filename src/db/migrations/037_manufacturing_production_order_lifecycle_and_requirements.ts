@@ -6,7 +6,7 @@ const TO_USER = 'TEXT REFERENCES users(id)'
 export const v37: Migration = {
   version: 37,
   name: '037_manufacturing_production_order_lifecycle_and_requirements',
-  description: 'The life of production orders, what they consume, and receipts of finished goods',
+  description: 'Lifecycle and material consumption of production orders, receipts of finished goods',
   up(connection) {
     const orderColumns = {
       released_at: 'TEXT',

@@ -61,7 +61,7 @@ const TABLES: readonly Table[] = [
 export const v38: Migration = {
   version: 38,
   name: '038_manufacturing_inventory_movements_and_idempotency',
-  description: 'Postings of production that are safe to repeat; returned material, scrap and rejected goods',
+  description: 'Idempotent production postings; returned material, scrap and rejected goods',
   up(connection) {
     const receiptColumns = { rejected_quantity: 'REAL DEFAULT 0.0' }
     ensureColumns(connection, 'production_finished_goods_receipts', receiptColumns, 'log')

@@ -4,7 +4,7 @@ import { reported } from './reported.ts'
 export const v41 = reported({
   version: 41,
   name: '041_manufacturing_bom_output_unit',
-  description: 'The unit of what a bill of materials yields',
+  description: 'Output unit of bills of materials',
   up(connection) {
     ensureColumns(connection, 'boms', { output_unit: "TEXT DEFAULT 'kg'" })
     connection.run("UPDATE boms SET output_unit = 'kg' WHERE TRIM(COALESCE(output_unit, '')) = ''")

@@ -122,7 +122,7 @@ const ADJUSTMENTS: Table = {
 export const v45 = reported({
   version: 45,
   name: '045_hr_phase4_payroll_runs_and_batch_processing',
-  description: 'The payroll of a month, line by line, and changes made to its lines',
+  description: 'Monthly payroll runs with their lines, and adjustments of these lines',
   up(connection) {
     ensureTable(connection, RUNS)
     ensureColumns(connection, 'payroll_records', RECORD_COLUMNS)

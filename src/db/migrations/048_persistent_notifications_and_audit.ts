@@ -5,7 +5,7 @@ import { reported } from './reported.ts'
 export const v48 = reported({
   version: 48,
   name: '048_persistent_notifications_and_audit',
-  description: 'Notifications of a whole company, and who has read them',
+  description: 'Notifications for a whole company, with a read mark for each user',
   up(connection) {
     repairColumns(connection)
     ensureTable(connection, {

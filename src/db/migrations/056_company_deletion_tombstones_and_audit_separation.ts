@@ -47,7 +47,7 @@ export const DELETION_TABLES: readonly Table[] = [
 export const v56: Migration = {
   version: 56,
   name: '056_company_deletion_tombstones_and_audit_separation',
-  description: 'What remains of a deleted company, and the workstations that still hold its data',
+  description: 'Records of deleted companies, and of workstations that still hold their data',
   up(connection) {
     for (const table of DELETION_TABLES) ensureTable(connection, table)
   },

@@ -21,7 +21,7 @@ export const PENDING_WIPES: Table = {
 export const v57: Migration = {
   version: 57,
   name: '057_signed_local_wipe_queue_and_commands',
-  description: 'Signed orders to wipe the data of deleted companies from workstations',
+  description: 'Signed commands to wipe the data of deleted companies from workstations',
   up(connection) {
     ensureTable(connection, PENDING_WIPES)
     for (const table of ['company_deletion_tombstones', 'device_wipe_tombstones'])

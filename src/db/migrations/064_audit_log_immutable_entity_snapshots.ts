@@ -6,7 +6,7 @@ import type { Migration } from './registry.ts'
 export const v64: Migration = {
   version: 64,
   name: '064_audit_log_immutable_entity_snapshots',
-  description: 'The name and code that a record had when its change was noted',
+  description: 'Audit rows keep the name and code that the record had at the time',
   up(connection) {
     for (const { name } of [COMPANY_LOG, BACK_OFFICE_LOG])
       ensureColumns(connection, name, { entity_name: 'TEXT', business_code: 'TEXT' })

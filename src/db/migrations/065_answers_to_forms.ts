@@ -5,6 +5,6 @@ import type { Migration } from './registry.ts'
 export const v65: Migration = {
   version: 65,
   name: '065_answers_to_forms',
-  description: 'Answers to forms, so that one that is sent again is not carried out twice',
+  description: 'Stored answers to forms, so that a form that is sent twice is processed once',
   up: (connection) => ensureTable(connection, FORM_ANSWERS),
 }

@@ -5,7 +5,7 @@ import type { Migration } from './registry.ts'
 export const v66: Migration = {
   version: 66,
   name: '066_stock_by_day',
-  description: 'What there is of each product in each warehouse, kept by day',
+  description: 'Stock of each product and warehouse by day',
   up(connection) {
     ensureColumns(connection, 'stock_moves', { stock_change: 'REAL' })
     rebuildStockDaysTable(connection)

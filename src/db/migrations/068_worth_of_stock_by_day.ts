@@ -4,6 +4,6 @@ import type { Migration } from './registry.ts'
 export const v68: Migration = {
   version: 68,
   name: '068_worth_of_stock_by_day',
-  description: 'What the goods of each day were worth, so that reports need not follow all moves before it',
+  description: 'Value of the stock by day, so that reports need not read all earlier moves',
   up: rebuildStockDaysTable,
 }

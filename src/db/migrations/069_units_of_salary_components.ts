@@ -4,7 +4,7 @@ import type { Migration } from './registry.ts'
 export const v69: Migration = {
   version: 69,
   name: '069_units_of_salary_components',
-  description: 'How many hours or days an assigned salary component counts, so that payroll pays them all',
+  description: 'Number of hours or days of an assigned salary component',
   up: (connection) =>
     ensureColumns(connection, 'employee_salary_components', { units_count: 'REAL NOT NULL DEFAULT 1' }),
 }

@@ -5,7 +5,7 @@ import type { Migration } from './registry.ts'
 export const v70: Migration = {
   version: 70,
   name: '070_balances_by_day',
-  description: 'What journal entries have moved on each account, kept by day',
+  description: 'Movements of each account by day',
   up(connection) {
     ensureTable(connection, ACCOUNT_DAYS)
     recomputeAccountDays(connection)

@@ -6,7 +6,7 @@ export const v72: Migration = {
   version: 72,
   name: '072_plans_of_production_orders',
   description:
-    'What production orders have planned, whatever becomes of their bills, and what their materials cost',
+    'Production orders keep their planned quantities and costs when their bill of materials changes',
   up(connection) {
     ensureColumns(connection, 'production_orders', {
       planned_labor_cost: 'REAL',

@@ -5,7 +5,7 @@ import type { Migration } from './registry.ts'
 export const v73: Migration = {
   version: 73,
   name: '073_invoices_paid_by_vouchers',
-  description: 'What each voucher has paid of which invoice, in rows that an invoice finds',
+  description: 'Payments of each invoice by voucher, in a table of their own',
   up(connection) {
     // Otherwise files of the first versions only get this column when the first voucher is written.
     ensureColumns(connection, 'erp_payments', { applied_allocations: 'TEXT' })

@@ -4,8 +4,7 @@ import type { Migration } from './registry.ts'
 export const v74: Migration = {
   version: 74,
   name: '074_days_of_receipts_and_scrap',
-  description:
-    'The day on which goods were received from production or became scrap, whenever that was typed',
+  description: 'Business dates of receipts from production and of scrap',
   up(connection) {
     ensureColumns(connection, 'production_finished_goods_receipts', { receipt_date: 'TEXT' })
     ensureColumns(connection, 'production_scrap_logs', { scrap_date: 'TEXT' })

@@ -3,7 +3,7 @@ import type { Migration } from './registry.ts'
 export const v75: Migration = {
   version: 75,
   name: '075_list_of_entries_by_index',
-  description: 'The index by which entries are listed also says their type and year',
+  description: 'The index for listing journal entries also covers their type and year',
   up: (connection) => {
     connection.run('DROP INDEX IF EXISTS idx_journal_entries_company_date')
     connection.run(

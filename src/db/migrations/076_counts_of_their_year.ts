@@ -3,7 +3,7 @@ import type { Migration } from './registry.ts'
 export const v76: Migration = {
   version: 76,
   name: '076_counts_of_their_year',
-  description: 'A count speaks for its own year, and goods are worth all decimals of their company',
+  description: 'Stock counts that were computed with the stock of another fiscal year are computed again',
   up: (connection) =>
     // Clears `stock_change` of adjustments that were computed with the stock of another year, so
     // that it is computed again.

@@ -5,6 +5,6 @@ import type { Migration } from './registry.ts'
 export const v77: Migration = {
   version: 77,
   name: '077_fractions_of_stock',
-  description: 'What rounding has left between the goods in stock and their inventory accounts',
+  description: 'Rounding differences between the value of the stock and the inventory accounts',
   up: (connection) => ensureTable(connection, STOCK_FRACTIONS),
 }

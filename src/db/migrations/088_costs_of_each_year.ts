@@ -10,7 +10,7 @@ const YEAR_AT_WORK = `COALESCE((SELECT id FROM fiscal_years year WHERE year.comp
 export const v88: Migration = {
   version: 88,
   name: '088_costs_of_each_year',
-  description: 'Each year has costs of its own, and turning to another one only shows them',
+  description: 'Product costs of each fiscal year',
   up(connection) {
     ensureTable(connection, PRODUCT_COSTS)
     giveYearsTheirCosts(connection)

@@ -3,7 +3,7 @@ import type { Migration } from './registry.ts'
 export const v89: Migration = {
   version: 89,
   name: '089_balances_over_years',
-  description: 'Accounts keep what they have moved over all years, whichever one was looked at last',
+  description: 'Account balances include all fiscal years',
   up: (connection) =>
     connection.exec(`
       WITH moved AS (

@@ -9,7 +9,7 @@ import type { Migration } from './registry.ts'
 export const v90: Migration = {
   version: 90,
   name: '090_returns_settle_invoices',
-  description: 'What has come back of an invoice on account is not left to be paid of it',
+  description: 'Returns on account reduce the open amount of their invoice',
   up(connection) {
     settle(connection, 'sales_invoices', 'sales_returns')
     settle(connection, 'purchase_invoices', 'purchase_returns')

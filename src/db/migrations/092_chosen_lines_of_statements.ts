@@ -4,7 +4,7 @@ import type { Migration } from './registry.ts'
 export const v92: Migration = {
   version: 92,
   name: '092_chosen_lines_of_statements',
-  description: 'Which accounts somebody has put on their line of the statements, and what they were then',
+  description: 'Marks accounts that a user has assigned to a line of the financial statements',
   up(connection) {
     ensureColumns(connection, 'account_financial_mappings', {
       is_chosen: 'INTEGER NOT NULL DEFAULT 0',

@@ -4,7 +4,7 @@ import type { Migration } from './registry.ts'
 export const v96: Migration = {
   version: 96,
   name: '096_amounts_fixed_by_overrides',
-  description: 'Which changed components pay an amount that somebody has named, and which follow the salary',
+  description: 'Marks overridden salary components that pay a fixed amount instead of following the salary',
   up(connection) {
     ensureColumns(connection, 'employee_salary_components', {
       is_amount_fixed: 'INTEGER NOT NULL DEFAULT 0',

@@ -5,7 +5,7 @@ import type { Migration } from './registry.ts'
 export const v97: Migration = {
   version: 97,
   name: '097_shelves_by_index',
-  description: 'The index by which the shelves of a year are found also says what lies on them',
+  description: 'The index for the stock of a fiscal year also covers the quantities',
   up: (connection) => {
     connection.run('DROP INDEX IF EXISTS idx_stock_days_latest')
     ensureTable(connection, STOCK_DAYS)

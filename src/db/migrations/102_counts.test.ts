@@ -34,7 +34,7 @@ const kept = () => [
   db.all('SELECT quantity FROM warehouse_stock'),
 ]
 
-it('migration 102 computes what counts have found, also in two years and with a cancelled count', () => {
+it('migration 102 computes the differences found by stock counts, also in two years and with a cancelled count', () => {
   for (const year of [2025, 2026]) {
     write('RECEIPT', `${year}-03-01`, 100)
     write('COUNT', `${year}-03-10`, 90)

@@ -6,8 +6,7 @@ import type { Migration } from './registry.ts'
 export const v102: Migration = {
   version: 102,
   name: '102_counts_as_differences',
-  description:
-    'A count is kept as what it has found beyond the books, and years hold together what each of them holds',
+  description: 'Stock counts are kept as differences, and total quantities are sums over all fiscal years',
   up(connection) {
     ensureColumns(connection, 'stock_moves', { found: 'REAL' })
     ensureColumns(connection, 'product_costs', { said_cost: 'REAL', said_since: 'INTEGER' })

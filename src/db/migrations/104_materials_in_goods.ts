@@ -4,7 +4,7 @@ import type { Migration } from './registry.ts'
 export const v104: Migration = {
   version: 104,
   name: '104_materials_in_goods',
-  description: 'What of the materials of production orders has gone into finished goods',
+  description: 'The part of the material costs of production orders that has gone into finished goods',
   up(connection) {
     ensureColumns(connection, 'production_material_issues', { used_cost: AMOUNT })
     // Until now, a receipt took the same share of all costs: its part of the quantity that

@@ -47,8 +47,7 @@ function rewrite(connection: Connection, table: string, column: string, unless =
 export const v110: Migration = {
   version: 110,
   name: '110_latin_digits_of_codes',
-  description:
-    'Codes and numbers in Latin digits, as they are looked for, unless another record has the same then',
+  description: 'Latin digits in codes and numbers, unless another record would then have the same code',
   up(connection) {
     for (const [table, columns] of Object.entries(CODES))
       for (const column of columns.split(' ')) {

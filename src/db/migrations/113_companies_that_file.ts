@@ -3,7 +3,7 @@ import type { Migration } from './registry.ts'
 export const v113: Migration = {
   version: 113,
   name: '113_companies_that_file',
-  description: 'Electronic invoicing is on where invoices are filed, since the switch has an effect now',
+  description: 'Enables electronic invoicing for companies that already file invoices',
   up(connection) {
     // Submissions after the last change of the switch show that the company files invoices.
     connection.exec(`

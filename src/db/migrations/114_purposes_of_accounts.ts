@@ -4,8 +4,7 @@ import type { Migration } from './registry.ts'
 export const v114: Migration = {
   version: 114,
   name: '114_purposes_of_accounts',
-  description:
-    'What an account is for, whatever code it has, so that nobody loses one that he has added himself',
+  description: 'The purpose of an account, independent of its code',
   up(connection) {
     ensureColumns(connection, 'accounts', { known_as: 'TEXT' })
     connection.exec(

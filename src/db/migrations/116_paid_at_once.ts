@@ -9,7 +9,7 @@ const INVOICES = [
 export const v116: Migration = {
   version: 116,
   name: '116_paid_at_once',
-  description: 'Which vouchers were written together with their invoice, and go with it when it is void',
+  description: 'Marks vouchers that were created with their invoice, and are voided with it',
   up(connection) {
     ensureColumns(connection, 'erp_payments', { paid_at_once: 'INTEGER NOT NULL DEFAULT 0' })
     // A voucher created within a second after its invoice was created with it.

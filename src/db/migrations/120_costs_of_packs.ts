@@ -11,7 +11,7 @@ interface Pack {
 export const v120: Migration = {
   version: 120,
   name: '120_costs_of_packs',
-  description: 'A pack of what has been bought costs what its pieces cost by now',
+  description: 'The cost of a pack follows from the current cost of its pieces',
   up(connection) {
     const packs = connection.all<Pack>(
       `SELECT id, cost_price AS cost, pieces_per_pack AS pieces,

@@ -4,7 +4,7 @@ import type { Migration } from './registry.ts'
 export const v124: Migration = {
   version: 124,
   name: '124_payments_of_drafts',
-  description: 'What has been paid of an invoice that is still a draft',
+  description: 'Payments entered with draft invoices',
   up(connection) {
     for (const table of ['sales_invoices', 'purchase_invoices'])
       ensureColumns(connection, table, { draft_payment: 'TEXT' })

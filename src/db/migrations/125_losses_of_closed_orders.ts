@@ -4,8 +4,7 @@ import type { Migration } from './registry.ts'
 export const v125: Migration = {
   version: 125,
   name: '125_losses_of_closed_orders',
-  description:
-    'What the closing of a production order has written off, to be taken back with its last receipt',
+  description: 'The costs that closing a production order has written off, so that they can be reversed',
   up(connection) {
     ensureColumns(connection, 'production_cost_variances', { flushed_cost: AMOUNT })
   },

@@ -9,7 +9,7 @@ const REPLACED = [
 export const v126: Migration = {
   version: 126,
   name: '126_indexes_for_later_years',
-  description: 'Days of a shelf are found by their year, and invoices of a party by what is owed of them',
+  description: 'Drops indexes that others replace: stock by fiscal year, and open invoices of a party',
   // The indexes that replace these are created with their tables.
   up: (connection) => {
     for (const name of REPLACED) connection.run(`DROP INDEX IF EXISTS ${name}`)

@@ -4,7 +4,7 @@ import type { Migration } from './registry.ts'
 export const v128: Migration = {
   version: 128,
   name: '128_returns_by_id_of_invoice',
-  description: 'Returns that named their invoice by its number name it by its id, as all others do',
+  description: 'Returns refer to their invoice by its id instead of its number',
   up(connection) {
     nameById(connection, 'sales_invoices', 'sales_returns')
     nameById(connection, 'purchase_invoices', 'purchase_returns')

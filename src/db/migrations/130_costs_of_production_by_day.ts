@@ -6,7 +6,7 @@ export const v130: Migration = {
   version: 130,
   name: '130_costs_of_production_by_day',
   description:
-    'What production has taken is priced by its days: which move takes back which, and when scrap was noted',
+    'Links between production moves and their reversals, so that costs follow the dates of the moves',
   up(connection) {
     ensureColumns(connection, 'stock_moves', { undoes: 'TEXT', is_cost_said: 'INTEGER' })
     ensureColumns(connection, 'production_scrap_logs', { last_move: 'INTEGER' })

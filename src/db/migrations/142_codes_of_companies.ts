@@ -21,7 +21,7 @@ const RENAMED = `
 export const v142: Migration = {
   version: 142,
   name: '142_codes_of_companies',
-  description: 'Accounts that a company has given codes of its own do again what they were made for',
+  description: 'Accounts whose code a company has changed regain their purpose',
   up(connection) {
     type Renamed = Record<'id' | 'company_id' | 'made_as', string>
     // If the program has created a replacement for such an account, the replacement keeps the purpose.

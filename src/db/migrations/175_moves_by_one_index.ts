@@ -10,8 +10,7 @@ const INDEXES = [
 export const v175: Migration = {
   version: 175,
   name: '175_moves_by_one_index',
-  description:
-    'One index finds the moves of a product, and one its shelves; each move was written into two for each',
+  description: 'Drops redundant indexes of stock moves and of the stock by day',
   up: (connection) => {
     for (const index of INDEXES) connection.run(`DROP INDEX IF EXISTS ${index}`)
   },

@@ -5,7 +5,7 @@ import type { Migration } from './registry.ts'
 export const v181: Migration = {
   version: 181,
   name: '181_costs_of_sold_goods',
-  description: 'Each product has its share of the cost changes that the ledger has booked after its sales',
+  description: 'Corrections of the cost of goods sold for each product',
   up(connection) {
     ensureTable(connection, SALE_COST_CHANGES)
     ensureColumns(connection, 'product_costs', { saved_on_unsold: 'REAL' })

@@ -10,7 +10,7 @@ const periods = () =>
     'SELECT start_date, end_date, name FROM accounting_periods WHERE company_id = ? ORDER BY period_number',
   )
 
-describe('version 20', () => {
+describe('migration 20', () => {
   before(() => mock.timers.enable({ apis: ['Date'], now: new Date('2024-02-10T12:00:00Z') }))
   after(() => mock.timers.reset())
 
@@ -65,7 +65,7 @@ describe('version 20', () => {
   })
 })
 
-describe('version 25', () => {
+describe('migration 25', () => {
   const thisYear = new Date().getUTCFullYear()
   const year = (offset: number, is_closed = 0) => ({
     start_date: `${thisYear + offset}-01-01`,

@@ -17,7 +17,7 @@ import { db } from '../connections.ts'
 
 const column = (sql: string) => db.all(sql).map((row) => Object.values(row)[0])
 
-describe('version 17', () => {
+describe('migration 17', () => {
   it('deletes accounts of warehouses unless they have entries, a balance or references', (test) => {
     addChart({
       1: 'group',
@@ -64,7 +64,7 @@ describe('version 17', () => {
   })
 })
 
-describe('version 18', () => {
+describe('migration 18', () => {
   it('gives every warehouse an account of its own company', () => {
     addChart({ 12: 'group', 123: 'posting', 125: 'posting 12' })
     addChart({ 125: 'posting' }, OTHER_OLD_COMPANY)
@@ -83,7 +83,7 @@ describe('version 18', () => {
 })
 
 describe('default warehouses', () => {
-  /** How the automatically created warehouse was used, and whether it is kept by versions 26 and 30. */
+  /** How the automatically created warehouse was used, and whether it is kept by migrations 26 and 30. */
   const cases: [name: string, use: () => void, survives: [in26: boolean, in30: boolean]][] = [
     ['never used', () => {}, [false, false]],
     ['with zero stock', () => stock(0), [false, false]],
@@ -110,7 +110,7 @@ describe('default warehouses', () => {
 
   for (const [name, use, survives] of cases)
     for (const [index, version] of [26, 30].entries())
-      it(`${name} ${survives[index] ? 'are kept' : 'are deleted'} in version ${version}`, () => {
+      it(`${name} ${survives[index] ? 'are kept' : 'are deleted'} by migration ${version}`, () => {
         addChart({ 12: 'group', 123: 'group 12', 123000: 'posting 123' })
         addRows('warehouses', { w: { code: 'WH-01', account_id: '123000' } })
         use()
@@ -120,7 +120,7 @@ describe('default warehouses', () => {
       })
 })
 
-describe('version 26', () => {
+describe('migration 26', () => {
   it('gives every warehouse its own account below the inventory group', () => {
     addChart({ 1: 'group', 12: 'group 1', 123: 'group 12', 1200: 'posting 123', 129: 'posting 12' })
     db.exec(`INSERT INTO deleted_account_codes (company_id, code) VALUES ('${OLD_COMPANY}', '123000')`)
@@ -176,7 +176,7 @@ describe('the common account 1200', () => {
     [29, both, ['1200', '123000'], { 123000: 'posting 123', 123001: 'closed 123' }, ['123001', '123000']],
   ]
   for (const [version, before, used, after, lines] of cases)
-    it(`with ${used.join(' and ') || 'no'} lines becomes ${Object.keys(after)} in version ${version}`, () => {
+    it(`with ${used.join(' and ') || 'no'} lines becomes ${Object.keys(after)} in migration ${version}`, () => {
       addChart(before)
       if (used.length > 0) postTo(...used)
       addRows('warehouses', { w: { name: 'المعادي', account_id: before['123000'] && '123000' } })
@@ -192,7 +192,7 @@ describe('the common account 1200', () => {
     })
 })
 
-describe('version 27', () => {
+describe('migration 27', () => {
   it('removes the old prefix from names, and restores the groups of customers and suppliers', () => {
     addChart({
       1: 'group',
@@ -236,7 +236,7 @@ describe('version 27', () => {
   })
 })
 
-describe('version 28', () => {
+describe('migration 28', () => {
   it('distinguishes cash and banks by code and name, and does not change groups with accounts below them', () => {
     addChart({
       1010: 'posting',
@@ -286,7 +286,7 @@ describe('version 28', () => {
   })
 })
 
-describe('versions 17 to 33 together', () => {
+describe('migrations 17 to 33 together', () => {
   it('keep the entries of goods and of work in progress', () => {
     addChart({ 1: 'group', 12: 'group 1', 123: 'group 12', 1200: 'posting 12', 1250: 'posting 1200' })
     postTo('1200', '1250')

@@ -21,7 +21,7 @@ const balances = (...codes: string[]) =>
       db.get('SELECT balance FROM accounts WHERE company_id = ? AND code = ?', OLD_COMPANY, code)?.balance,
   )
 
-describe('version 19', () => {
+describe('migration 19', () => {
   it('gives every supplier an account in the group for local or foreign suppliers', () => {
     addChart({
       2: 'group',
@@ -86,7 +86,7 @@ describe('version 19', () => {
   })
 })
 
-describe('version 21', () => {
+describe('migration 21', () => {
   it('gives every employee an account in the group of employees, the oldest first', () => {
     addChart({ 2: 'group', 23: 'group 2', 233: 'group 23', 2331: 'group 233', 235: 'posting 2' })
     addChart({ 235001: 'posting 235', 235009: 'posting 235' })
@@ -132,7 +132,7 @@ describe('version 21', () => {
   })
 })
 
-describe('version 22', () => {
+describe('migration 22', () => {
   it('gives customers that share an account their own, except for the oldest', () => {
     addChart({ 122: 'group', 122000: 'posting 122', 1220005: 'posting 122000', 122000007: 'posting 122000' })
     addChart({ 122001: 'posting 122', 1100: 'posting', 231000: 'posting' })
@@ -175,7 +175,7 @@ describe('version 22', () => {
   })
 })
 
-describe('version 23', () => {
+describe('migration 23', () => {
   it('deletes the collective account 2310010, or deactivates it if it is used', () => {
     addChart({ 231: 'group', 231001: 'posting 231', 2310010: 'posting 231001', 1220010: 'posting' })
     addChart({ 2310010: 'posting' }, OTHER_OLD_COMPANY)
@@ -191,7 +191,7 @@ describe('version 23', () => {
   })
 })
 
-describe('version 24', () => {
+describe('migration 24', () => {
   it('reserves the codes of collective accounts for these', () => {
     addChart({
       122: 'group',
@@ -240,7 +240,7 @@ describe('version 24', () => {
   })
 })
 
-describe('version 31', () => {
+describe('migration 31', () => {
   it('releases the first codes of customers and suppliers, and ensures the account for the cost of goods sold', () => {
     addChart({ 3: 'group', 31: 'posting 3', 311006: 'group 31', 122000: 'posting', 1220000: 'group' })
     addChart({ 231000: 'posting', 2310000: 'group', 23100001: 'posting 2310000' })
@@ -263,7 +263,7 @@ describe('version 31', () => {
   })
 })
 
-describe('version 32', () => {
+describe('migration 32', () => {
   it('deletes empty rent accounts, and releases codes of customers without entries', () => {
     addChart({ 324001: 'group', 3240010: 'posting 324001', 324002: 'group', 3240020: 'posting 324002' })
     addChart({ 3240010: 'posting', 1220007: 'posting' }, OTHER_OLD_COMPANY)
@@ -277,7 +277,7 @@ describe('version 32', () => {
   })
 })
 
-describe('version 33', () => {
+describe('migration 33', () => {
   it('deletes account 125004 and blocks its code, unless it is used', () => {
     addChart({ 125: 'posting', 125004: 'posting 125' })
     addChart({ 125004: 'posting' }, OTHER_OLD_COMPANY)
