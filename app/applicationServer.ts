@@ -55,6 +55,7 @@ export class ApplicationServer {
     return this.waitForServerReady(serverUrl)
   }
 
+  /** Also updates `isPortTaken`. */
   async #isAnswering(serverUrl: string): Promise<boolean> {
     const answering = await identifyServer(serverUrl)
     const hasPort = answering ? answering === 'stranger' : this.isPortTaken && (await isPortInUse(serverUrl))

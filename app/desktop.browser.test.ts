@@ -52,7 +52,7 @@ async function freeAddress(): Promise<string> {
 }
 
 describe('the desktop program', () => {
-  it('starts its server, signs in, prints, carries out remote orders from the tray, and stops its server on quitting', async () => {
+  it('starts its server, signs in, prints, executes remote commands from the tray, and stops its server on quitting', async () => {
     const serverUrl = await freeAddress()
     const { host, opened, choose, hasEnded } = await openDesktop(serverUrl)
     const window = host.mainWindow

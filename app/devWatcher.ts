@@ -89,7 +89,7 @@ export class DevWatcher {
     }[kind]
     clearTimeout(this.#timers[kind])
     this.#timers[kind] = setTimeout(() => {
-      // This fails if the window has been closed, which then loads everything when it is opened again.
+      // Fails if the window has been closed. It loads everything again when it is reopened.
       apply().catch((error: Error) => console.warn(`[DevWatcher] ${name}:`, error.message))
     }, DEBOUNCE_MS[kind])
   }

@@ -38,10 +38,13 @@ const CLOSE_TIMEOUT_MS = 2000
 /** The server needs at most this long to stop. */
 const STOP_TIMEOUT_MS = 8000
 
-/** Users who see no window for longer start the program a second time. */
+/** If no window appears for longer than this, users start the program a second time. */
 const CONNECTING_SCREEN_DELAY_MS = 4000
 
-/** The desktop program: its window, its tray icon and the server behind them. */
+/**
+ * The desktop program: its window, its tray icon and the server behind them. Window, tray and dialogs come
+ * from `DesktopShell`. Pages call the program through the members of `bridge/members.ts`.
+ */
 export class DesktopHost {
   readonly shell: DesktopShell
   readonly root = join(import.meta.dirname, '..')
@@ -236,8 +239,8 @@ export class DesktopHost {
   }
 
   /**
-   * Remembers the company of this session: this workstation now carries out its orders and caches its
-   * records.
+   * Remembers the company of this session, so that this workstation executes the company's remote commands
+   * and caches its records.
    */
   signedIn({ company, token }: DesktopSession, serverUrl: string): void {
     void this.desktopCentralClient.companySignedIn(company.id, token, serverUrl)

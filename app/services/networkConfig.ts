@@ -148,8 +148,8 @@ export class DesktopNetworkConfig {
   }
 
   /**
-   * Whether an address is that of this workstation. As a client of itself it would no longer start its
-   * server.
+   * Whether an address is that of this workstation. As a client of itself, the workstation would no longer
+   * start its server.
    */
   #isOwn(url: string): boolean {
     const host = URL.parse(url)?.hostname.replace(/^\[|\]$/g, '')

@@ -118,6 +118,7 @@ export class ChromiumWindow implements DesktopWindow {
     else await page.evaluate(() => window.print())
   }
 
+  /** Takes effect at the next start of the browser. */
   async clearCache(): Promise<void> {
     this.#isClearing = true
   }

@@ -166,6 +166,7 @@ export interface Program {
   folder: string
   env: NodeJS.ProcessEnv
   printed(text: string): void
+  /** Gets what the program writes to its error output, or why it could not be started. */
   failed(text: string): void
   ended(code: number | null): void
 }

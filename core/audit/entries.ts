@@ -1,3 +1,8 @@
+/*
+ * Turns audit rows into the texts that users see. `vocabulary.ts` translates single codes, `wording.ts`
+ * formats recorded values, `entities.ts` names the records that ids refer to, and `sentences.ts` describes a
+ * whole row.
+ */
 import { formatAuditDescription, isFailure } from './sentences.ts'
 import { type EntityState, type EntityStatus, stateOf, statusAfterDeletion } from './statuses.ts'
 import { fieldsOf, firstOf, type Values } from './values.ts'

@@ -1,6 +1,6 @@
 /*
- * Orders that the vendor's central server signs and a company's workstations carry out. Both sides share
- * these types.
+ * Commands that the vendor's central server signs (`src/platform/commands`) and a company's workstations
+ * execute (`app/services/commands`). Both sides share these types.
  */
 
 interface Order {
@@ -28,7 +28,7 @@ export interface PasswordResetClaims extends Order {
 /** Deletes the data of a deleted company from its workstations. */
 export interface WipeOrder extends Order {
   action: 'WIPE_LOCAL_COMPANY_DATA'
-  /** Limits the order to one workstation; null means all of them. */
+  /** Limits the command to one workstation; null means all of them. */
   deviceFingerprint: string | null
   tombstoneId: string
   wipeLocalData: boolean

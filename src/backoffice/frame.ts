@@ -107,7 +107,7 @@ const MAX_ROWS_PER_PAGE = 500
 /** Caps the page number, because the row offset must stay an integer that SQLite accepts. */
 const MAX_PAGE = 1e9
 
-/** Reads page and limit from the query. Missing or invalid values give the first page with `usual` rows. */
+/** Reads page and limit from the query. Without valid values, they are 1 and `usual`. */
 export const readPage = ({ page, limit }: Ctx['query'], usual = 20, most = MAX_ROWS_PER_PAGE): Page => ({
   page: Math.min(MAX_PAGE, Math.max(1, wholeNumber(page) || 1)),
   limit: Math.min(most, Math.max(1, wholeNumber(limit) || usual)),

@@ -105,8 +105,8 @@ export function lengthOf(text: Encoded | undefined): number {
 }
 
 /**
- * Decodes a Base64 string in parts. Each part can be decoded alone because `readInParts` returns multiples of 4
- * characters.
+ * Decodes a Base64 string in parts. Each part can be decoded alone, because `readInParts` returns multiples
+ * of 4 characters.
  */
 export function* decoded(file: string, text: Encoded): Generator<Buffer> {
   if (typeof text === 'string') yield Buffer.from(text, 'base64')

@@ -81,8 +81,8 @@ function describe(
 
 /**
  * The package as indented JSON. It is written piece by piece, because the whole may exceed the longest
- * possible string. The parts of the database can be encoded one by one because `readInParts` returns multiples of
- * 3 bytes.
+ * possible string. The parts of the database can be encoded one by one, because `readInParts` returns
+ * multiples of 3 bytes.
  */
 function* packageText(metadata: BackupMetadata, snapshot: string, attachments: Iterable<Attachment>) {
   const head = {

@@ -11,7 +11,8 @@ import { getAccount, insertAccount } from '../ledger/chart/accounts.ts'
 import { OPERATIONAL_TABLES, resetBusinessData } from './reset.ts'
 
 /**
- * The tables that a reset keeps. Every table with rows of a company must be either here or in `OPERATIONAL_TABLES`.
+ * The tables that a reset keeps. Every table with rows of a company must be either here or in
+ * `OPERATIONAL_TABLES`.
  */
 const KEPT = `
   account_financial_mappings accounting_periods accounts admin_company_assignments audit_logs branches

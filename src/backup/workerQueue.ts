@@ -2,6 +2,9 @@
  * Runs backups, checks and restores in a worker thread, so that the server can answer other requests
  * meanwhile. One operation runs at a time, because each needs the whole database file; the others wait in a
  * queue.
+ *
+ * `create.ts` writes a backup and `validate.ts` checks one. A restore has two parts: `staging.ts` prepares
+ * the new files in the thread, then `restore.ts` exchanges the live files for them here.
  */
 import { on } from 'node:events'
 import { Worker } from 'node:worker_threads'
@@ -36,8 +39,8 @@ export const validateBackupInWorker = (file: string, password = ''): Promise<Bac
   runExclusively('validate', () => runInWorker('validateForRestore', file, password, db.getActivePath()))
 
 /**
- * Runs `restoreBackup`. Only its last step, the exchange of the files, blocks other requests. What users
- * write before that is in the safety copy.
+ * Does the same as `restoreBackup`, but only the last step, the exchange of the files, blocks other requests.
+ * Data that users enter before that step is in the safety copy.
  */
 export const restoreBackupInWorker = (file: string, password = ''): Promise<RestoreResult> =>
   runExclusivelyOnSameData('restore', async () =>
@@ -59,8 +62,8 @@ function runExclusively<T>(operation: Operation | undefined, work: () => T | Pro
 }
 
 /**
- * The same for work that replaces or moves the data. The user has confirmed it for the data that was there
- * when he asked, so it is refused if an earlier operation has replaced that data.
+ * Like `runExclusively`, for work that replaces or moves the data. The user has confirmed it for the data
+ * that was there when he asked, so it is refused if an earlier operation has replaced that data.
  */
 export function runExclusivelyOnSameData<T>(
   operation: Operation | undefined,

@@ -75,7 +75,7 @@ const report = (commandId: string) => {
   return [status, errorMessage]
 }
 
-/** Replaces an order by a changed one that is signed with the given key. */
+/** Replaces a command by a changed one that is signed with the given key. */
 function replaceOrder(commandId: string, changes: object, key: KeyObject = commandKeys.signingKey()): void {
   const order = centralDb.get<{ token: string }>(
     'SELECT signed_command_token AS token FROM company_remote_commands WHERE id = ?',
@@ -97,7 +97,7 @@ describe('a remote password reset', () => {
     assert.deepEqual(await client.pollRemoteCommands(), [])
     await client.companySignedIn(COMPANY, tokenOf(CLERK), server.url)
     await client.pollRemoteCommands()
-    assert.equal(isOnline(), false, 'A workstation without the keys cannot carry out orders.')
+    assert.equal(isOnline(), false, 'A workstation without the keys cannot execute commands.')
 
     await client.companySignedIn(COMPANY, tokenOf(ADMIN), server.url)
     await client.pollRemoteCommands()
@@ -109,7 +109,7 @@ describe('a remote password reset', () => {
     assertPrivate(join(home, 'host', 'workstation-company.json'))
   })
 
-  it('is carried out only once, even after a restart of the workstation', async () => {
+  it('is executed only once, even after a restart of the workstation', async () => {
     const token = signIn(CLERK)
     db.run("UPDATE users SET failed_login_attempts = 5, locked_until = '2099-01-01' WHERE id = ?", CLERK)
     const first = queue('نيل-٢٠٢٧-x1')

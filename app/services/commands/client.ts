@@ -24,7 +24,7 @@ export interface Host {
   folder: string
 }
 
-/** An order in the list of the central server. */
+/** A command as the central server lists it. */
 export interface PendingRecord {
   id?: string
   commandId?: string
@@ -37,7 +37,7 @@ export interface OrderResult {
   commandId: string
   success: boolean
   error?: string
-  /** The order had already been carried out. */
+  /** The command had already been executed. */
   replayed?: true
   updated?: true
   status?: 'APPLIED' | 'FAILED'
@@ -63,14 +63,14 @@ export interface DeletionNotice {
 const ANY_WORKSTATION = 'win_default_fingerprint'
 
 /**
- * Connects the workstation's company with the vendor's central server: fetches remote orders, carries them
- * out and reports on them. No method ever rejects.
+ * Fetches the company's commands from the vendor's central server, executes them and reports the results. The
+ * server's part is in `src/platform/commands`. No method ever rejects.
  */
 export class DesktopCentralClient {
   readonly #host: Host
   readonly #central: CentralServer
   readonly #company: WorkstationCompany
-  /** The last wipe order that this run has reported on. The server keeps repeating it. */
+  /** The last wipe command that this run has reported on. The server keeps repeating it. */
   #reportedWipeCommand: unknown
 
   constructor(host: Host) {
@@ -89,7 +89,7 @@ export class DesktopCentralClient {
   }
 
   /**
-   * Carries out the pending orders of the central server. A workstation that uses another one's database
+   * Executes the pending commands of the central server. A workstation that uses another one's database
    * leaves them to that workstation.
    */
   async pollRemoteCommands(): Promise<OrderResult[]> {
@@ -139,7 +139,7 @@ export class DesktopCentralClient {
     const order = verified.claims as unknown as PasswordResetClaims
     const { action, commandId, companyId, expiresAt } = order
     if (action !== 'RESET_COMPANY_USER_PASSWORD') {
-      console.warn(`[RemoteCommands] Order passed over, since this program does not know "${action}".`)
+      console.warn(`[RemoteCommands] Command ignored, because this program does not know "${action}".`)
       return undefined
     }
     if (companyId !== this.#company.id)
@@ -154,8 +154,8 @@ export class DesktopCentralClient {
   }
 
   /**
-   * Nothing is awaited between the check for an earlier run and the record of this one, so that no order is
-   * carried out twice.
+   * Nothing is awaited between the check for an earlier execution and the record of this one, so that no
+   * command is executed twice.
    */
   async #carryOut(
     order: PasswordResetClaims,
@@ -163,7 +163,7 @@ export class DesktopCentralClient {
   ): Promise<OrderResult> {
     const { commandId } = order
     if (this.#hasCarriedOut(commandId)) {
-      console.log(`[RemoteCommands] ${commandId} had been carried out before.`)
+      console.log(`[RemoteCommands] ${commandId} had already been executed.`)
       await this.#report({ commandId, status: 'APPLIED' })
       return { commandId, success: true, replayed: true, status: 'APPLIED' }
     }
@@ -206,7 +206,7 @@ export class DesktopCentralClient {
     return this.acknowledgeCommand({ ...report, companyId: this.#company.id ?? '' })
   }
 
-  /** Reports the outcome of an order, with a proof that this workstation belongs to the company. */
+  /** Reports the result of a command, with a proof that this workstation belongs to the company. */
   async acknowledgeCommand(report: Report): Promise<void> {
     const { fingerprint, hostname } = this.#host.workstation()
     const { commandId, companyId, status, deviceFingerprint = fingerprint } = report
@@ -230,7 +230,7 @@ export class DesktopCentralClient {
     }
   }
 
-  /** Deletes this workstation's copy of a deleted company, if the order to do so is genuine. */
+  /** Deletes this workstation's copy of a deleted company if the central server has signed the command. */
   async processCompanyWipeOrder({ wipeLocalData, wipeCommand }: DeletionNotice): Promise<boolean> {
     const companyId = this.#company.id ?? ''
     const wipeToken = textOf(wipeCommand) || null
@@ -254,13 +254,13 @@ export class DesktopCentralClient {
     const order = this.verifySignedToken(text)
     const { action, companyId: meant } = order.valid ? order.claims : {}
     if (companyId && action === 'WIPE_LOCAL_COMPANY_DATA' && meant === companyId) return true
-    console.warn('[RemoteCommands] Order to wipe refused:', order.valid ? 'it means others' : order.error)
+    console.warn('[RemoteCommands] Wipe command refused:', order.valid ? 'meant for others' : order.error)
     return false
   }
 
   /**
-   * Checks that the central server has signed an order, and that it is meant for this workstation or for all.
-   * Returns its claims.
+   * Checks that the central server has signed a command, and that the command is meant for this workstation
+   * or for all. Returns its claims.
    */
   verifySignedToken(text: unknown): Verified {
     const key = readVerificationKey(this.#company.keys.verificationKey)

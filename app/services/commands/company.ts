@@ -1,12 +1,12 @@
 import type { WorkstationKeys } from '../../../src/platform/commands/keys.ts'
 import { JsonFile } from '../jsonFile.ts'
 
-/** The company that works here, and the keys for its orders. */
+/** The company that uses this workstation, and the keys for its commands. */
 interface StoredCompany extends Partial<WorkstationKeys> {
   companyId?: string
 }
 
-/** Remembers the workstation's company between runs, so that orders are fetched before a user signs in. */
+/** Remembers the workstation's company between runs, so that commands are fetched before a user signs in. */
 export class WorkstationCompany {
   readonly #file: JsonFile<StoredCompany>
   #kept: StoredCompany

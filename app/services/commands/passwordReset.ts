@@ -12,8 +12,8 @@ const FAULTS = {
 }
 
 /**
- * Gives the user of an order the password in it, and returns the user's id. If it throws, nothing has
- * changed.
+ * Sets the new password of the user whom a command names, and returns the user's id. If it throws, nothing
+ * has changed.
  */
 export function resetPassword(order: PasswordResetClaims, secret: string | undefined): string {
   if (!secret) throw new Error('The installation has no reset secret.')

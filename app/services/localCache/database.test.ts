@@ -59,7 +59,7 @@ it('replaces a company and its users as a whole', () => {
   ])
 })
 
-it('a wipe deletes everything except the record of processed orders, or nothing at all', () => {
+it('a wipe deletes everything except the record of processed commands, or nothing at all', () => {
   database.exec(`CREATE TABLE local_processed_commands (id TEXT); INSERT INTO local_processed_commands VALUES ('o');
     CREATE TRIGGER held BEFORE DELETE ON accounts BEGIN SELECT RAISE(ABORT, 'held'); END`)
   assert.equal(database.wipeCompanyAccountingData('c1'), false)

@@ -154,7 +154,7 @@ export class LocalDatabaseManager {
     })
   }
 
-  /** Empties all tables except the record of processed orders. Returns true only if everything is deleted. */
+  /** Empties all tables except the record of processed commands. True only if all of it is deleted. */
   wipeCompanyAccountingData(companyId: string): boolean {
     try {
       const file = this.init()

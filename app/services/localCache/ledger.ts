@@ -1,3 +1,7 @@
+/**
+ * Posts, cancels and deletes journal entries of the workstation's local database. The program itself never
+ * calls these functions: the company's ledger is in `src/ledger`.
+ */
 import { randomUUID } from 'node:crypto'
 import type { Connection } from '../../../src/db/connection.ts'
 

@@ -118,7 +118,7 @@ describe('the log of the back office', () => {
     insertRow('admin_company_assignments', { admin_id: DELEGATE, company_id: COMPANY })
   })
 
-  it('hides entries of deleted companies that he had no access to', () => {
+  it('hides the entries of deleted companies from administrators who had no access to them', () => {
     const company_id = 'comp_gone'
     insertRow('companies', { id: company_id, name: 'شركة راحلة' })
     const note = (action: string, entityType: string, entityId: string, companyId?: string) =>

@@ -19,12 +19,13 @@ interface UserRoute<T> extends Omit<OfficeRoute<T>, 'run' | 'company'> {
 export function userRow<T>(
   method: string,
   path: string,
-  { noAccess: outOfReach, deniedForAdministrators: ofAdministrator, run, ...route }: UserRoute<T>,
+  { noAccess, deniedForAdministrators, run, ...route }: UserRoute<T>,
 ): Row {
   const serve = (ctx: Ctx) => {
     const user = getUserDetails(ctx.params.id)
-    assertMayAccessCompany(ctx, user.company_id, outOfReach)
-    if (ofAdministrator && user.is_super_admin && !isPrimary(ctx.user)) throw forbidden(ofAdministrator)
+    assertMayAccessCompany(ctx, user.company_id, noAccess)
+    if (deniedForAdministrators && user.is_super_admin && !isPrimary(ctx.user))
+      throw forbidden(deniedForAdministrators)
     return run(ctx, user)
   }
   return officeRow<T>(method, path, { ...(route as Omit<OfficeRoute<T>, 'run'>), run: serve })

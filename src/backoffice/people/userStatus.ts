@@ -21,8 +21,8 @@ export const USERS_WITH_STATUS = 'users u LEFT JOIN own ON own.id = u.id'
 export const EFFECTIVE_STATUS = `IIF(u.status IN (${BLOCKED_STATUSES.map((status) => `'${status}'`)}), u.status, COALESCE(own.status, u.status))`
 
 /**
- * Queries the platform file. The query can use `USERS_WITH_STATUS` and `EFFECTIVE_STATUS`, which take the statuses of the company
- * file into account.
+ * Queries the platform file. The query can use `USERS_WITH_STATUS` and `EFFECTIVE_STATUS`, which take the
+ * statuses of the company file into account.
  */
 export const queryUsers = <Row>(query: string, ...params: Value[]): Row[] =>
   centralDb.all<Row>(

@@ -7,7 +7,7 @@ import type { Ctx } from '../../http/context.ts'
 import { endStreams } from '../../http/events.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { auditAdministratorAction } from '../frame.ts'
-import { changeAccount } from '../people/accounts.ts'
+import { changeAccount, MIN_PASSWORD_LENGTH } from '../people/accounts.ts'
 import { readBothFiles } from './bothFiles.ts'
 import { sessionsOf } from './sessions.ts'
 
@@ -25,8 +25,6 @@ const FIELDS = {
   next: ['newPassword', 'new_password', 'new_pass'],
   confirmation: ['confirmPassword', 'confirm_password', 'confirm_pass', 'password_confirmation'],
 }
-
-const MIN_PASSWORD_LENGTH = 8
 
 const logChange = (text: string): void => console.log(`[BackOffice] Password change: ${text}`)
 

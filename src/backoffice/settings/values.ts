@@ -48,7 +48,7 @@ const enabledByDefault: Setting<boolean> = {
   accept: (sent) => sent !== false && sent !== '0',
 }
 
-/** `OFFICE_SETTINGS`, next to the table, defines the groups and the defaults. */
+/** The groups and the defaults come from `OFFICE_SETTINGS` in the migration that creates the table. */
 const SETTINGS = {
   security: {
     session_timeout_minutes: minutes(

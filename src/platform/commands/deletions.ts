@@ -6,7 +6,7 @@ import { centralDb, type Db } from '../../db/connections.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { verifyWipeCommand } from './wipes.ts'
 
-/** What workstations are told about a company that has been deleted for good. */
+/** The answer to workstations of a company that has been deleted for good. */
 export interface DeletionNotice {
   code: 'COMPANY_DELETED'
   wipeLocalData: boolean

@@ -15,10 +15,10 @@ export function signCommand(claims: object, privateKey: KeyObject): string {
 
 /** Returns the claims if the signature belongs to this key, or else the reason why it does not. */
 export function verifyCommand(order: unknown, publicKey: KeyObject): Verified {
-  if (typeof order !== 'string' || !order.includes('.')) return refused('Malformed order')
+  if (typeof order !== 'string' || !order.includes('.')) return refused('Malformed command')
   const [payload = '', signature = ''] = order.split('.')
   const claims = claimsOf(payload)
-  if (!claims) return refused('Unreadable order')
+  if (!claims) return refused('Unreadable command')
   const signed = bytesOf(signature)
   if (signed?.length !== SIGNATURE_BYTES) return refused('Malformed signature')
   if (!verify(null, Buffer.from(canonicalJson(claims)), publicKey, signed)) return refused('Wrong signature')

@@ -15,7 +15,7 @@ export const RATE_LIMIT_POLICY = {
   getMaxSubmissions: () => setting('INQUIRY_RATE_LIMIT_MAX', 10),
   getDevMaxSubmissions: () => setting('INQUIRY_RATE_LIMIT_DEV_MAX', 100),
 
-  /** Someone who tests the program sends more inquiries than a visitor. */
+  /** These get the higher limit, because developers and tests send more inquiries than visitors do. */
   isLocalOrDev: (ip: string): boolean =>
     ['development', 'test', ''].includes(process.env.NODE_ENV ?? '') ||
     ['127.0.0.1', '::1', 'localhost'].includes(ip),

@@ -1,4 +1,5 @@
-/** The range of days and the page buttons of the audit log. */
+/* The range of days and the page buttons of the audit log. */
+
 const DAYS_BACK: Readonly<Record<string, number>> = { today: 0, '7days': 7, '30days': 30 }
 
 /** Days begin and end in the time zone of the device, as the table shows them. */

@@ -19,12 +19,12 @@ import {
 import {
   figureCards,
   forceAdminLoginScreen,
+  leaveMissingPage,
   loadAll,
   openPage,
   refreshScreen,
   renderParts,
   saApi,
-  stepBack,
 } from '../frame/index.ts'
 import { openResetAuditLogsModal } from './reset.ts'
 import { _saAuditState, type AuditFilters, auditQuery, setFilters } from './state.ts'
@@ -41,7 +41,7 @@ export async function renderAudit(view: HTMLElement): Promise<void> {
 
   if (companies?.ok) _saAuditState.companies = companies.data
   _saAuditState.totalLogs = log.data.stats.totalLogs
-  if (stepBack(_saAuditState, log.data.pagination)) return renderAudit(view)
+  if (leaveMissingPage(_saAuditState, log.data.pagination)) return renderAudit(view)
   renderParts(view, screen, {
     figures: figures(log.data),
     tab: tab(log.data),

@@ -2,7 +2,7 @@ import { arabicNumber } from '../../../core/audit/wording.ts'
 import type { AuditLogEntry, AuditLogPage } from '../../../src/backoffice/audit/log.ts'
 import { badge } from '../../frame/lists/wording.ts'
 import { type ActEvent, act, type Html, html, icon, selectOptions, statusCard } from '../../kit/index.ts'
-import { formatDate, pageSteps } from '../frame/index.ts'
+import { formatDate, pageButtons } from '../frame/index.ts'
 import { openAuditDetailsModal } from './details.ts'
 import { pagesAround } from './ranges.ts'
 import { isFiltered } from './state.ts'
@@ -90,7 +90,7 @@ function counter({ total, page, limit }: Pages): Html {
 const LIMITS = [10, 25, 50, 100].map((limit) => ({ id: limit, name: String(limit) }))
 
 const pager = ({ page, limit, totalPages }: Pages, { openPage, setLimit }: Steps): Html => html`
-  ${pageSteps(
+  ${pageButtons(
     page,
     totalPages,
     openPage,

@@ -4,13 +4,13 @@ import type { listCompanies } from '../../../src/backoffice/companies/reading.ts
 import { badge } from '../../frame/lists/wording.ts'
 import { act, failureCard, type Html, html, icon, latest, render, statusCard } from '../../kit/index.ts'
 import {
+  leaveMissingPage,
   openPage,
-  pageSteps,
+  pageButtons,
   refreshScreen,
   renderParts,
   saApi,
   searchBox,
-  stepBack,
 } from '../frame/index.ts'
 import { openCreateCompanyModal } from './create.ts'
 import { openDeleteCompanyModal } from './deletion.ts'
@@ -32,7 +32,7 @@ export async function renderCompanies(view: HTMLElement): Promise<void> {
     return render(view, failureCard(answer, act('click', refreshScreen), 'خطأ في تحميل بيانات الشركات'))
 
   const { companies, pagination } = answer.ok ? answer.data : EMPTY_PAGE
-  if (stepBack(companiesState, pagination)) return renderCompanies(view)
+  if (leaveMissingPage(companiesState, pagination)) return renderCompanies(view)
   renderParts(view, screen, {
     total: html`(${pagination.total})`,
     list: html`${companies.length > 0 ? table(companies) : emptyCard()}${pages(companies.length, pagination)}`,
@@ -84,7 +84,7 @@ const pages = (shown: number, { total, page, totalPages }: Page['pagination']): 
     totalPages > 1 &&
     html`<footer class="list-pages">
     <p class="text-soft">عرض <strong>${shown}</strong> من أصل <strong>${total}</strong> شركة (الصفحة <strong>${page}</strong> من <strong>${totalPages}</strong>)</p>
-    ${pageSteps(page, totalPages, openCompaniesPage)}
+    ${pageButtons(page, totalPages, openCompaniesPage)}
   </footer>`
   }`
 

@@ -1,4 +1,6 @@
-/** The names of the console's screens and of the roles of company users. */
+/* The names of the console's screens and of the roles of company users. */
+
+/** Each label with the ids and names under which the role is stored. */
 const ROLES: readonly (readonly [label: string, ...keys: string[]])[] = [
   ['مدير الشركة', 'Company Admin', 'company_admin', 'role_company_admin', 'مدير الشركة (Company Admin)'],
   ['المدير العام', 'General Manager', 'role_general_manager'],

@@ -7,7 +7,10 @@ import { drawSidebar } from './sidebar.ts'
 import { type Credentials, handleAdminLogin, toggleAdminPasswordVisibility } from './signIn.ts'
 import { forceAdminLoginScreen, handleAuthExpired, signOut } from './signOut.ts'
 
-/** Must be called after all screens have been added to `erpModules`. */
+/**
+ * Starts the console. `initSuperAdmin` checks the session and then shows the sign-in or the console, in which
+ * `router.ts` draws the screens. All screens must have been added to `erpModules` before.
+ */
 export function openConsole(): void {
   tryStorage(dropSignIn)
   wrapRequests(handleAuthExpired)

@@ -17,13 +17,13 @@ import {
 import {
   figureCards,
   formatDate,
+  leaveMissingPage,
   openPage,
-  pageSteps,
+  pageButtons,
   refreshScreen,
   renderParts,
   saApi,
   searchBox,
-  stepBack,
 } from '../frame/index.ts'
 import { showNewInquiries } from './badge.ts'
 import { mail, phone } from './contact.ts'
@@ -53,7 +53,7 @@ export async function renderInquiries(view: HTMLElement): Promise<void> {
   if (!list.ok)
     return render(view, failureCard(list, act('click', refreshScreen), 'حدث خطأ أثناء تحميل الاستفسارات'))
 
-  if (stepBack(inquiriesState, list.data.pagination)) return renderInquiries(view)
+  if (leaveMissingPage(inquiriesState, list.data.pagination)) return renderInquiries(view)
   const stats = counts.ok ? counts.data : NO_STATS
   renderParts(view, screen, {
     figures: figures(stats),
@@ -154,7 +154,7 @@ function listPart({ inquiries, pagination }: InquiryList): Html {
     total > 0 &&
     html`<footer class="list-pages">
       <p class="text-soft">عرض <strong>${inquiries.length}</strong> من أصل <strong>${total}</strong> استفسار (الصفحة <strong>${page}</strong> من <strong>${totalPages}</strong>)</p>
-      ${pageSteps(page, totalPages, changeInquiryPage)}
+      ${pageButtons(page, totalPages, changeInquiryPage)}
     </footer>`
   }`
 }

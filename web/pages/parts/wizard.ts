@@ -128,7 +128,7 @@ function isComplete(panel: HTMLElement, checks: readonly Check[]): boolean {
 
 function findFirstError(panel: HTMLElement, checks: readonly Check[]) {
   const fields = readValues<Fields>(panel)
-  const failed = checks.find(({ name, isValid: isRight = Boolean }) => !isRight(fields[name] ?? '', fields))
+  const failed = checks.find(({ name, isValid = Boolean }) => !isValid(fields[name] ?? '', fields))
   if (!failed) return undefined
   return { field: panel.querySelector(`[name=${failed.name}]`) as HTMLInputElement, message: failed.message }
 }

@@ -1,3 +1,8 @@
+/*
+ * Deleting a company writes a backup (`backupFile.ts`), a tombstone as the record of the deletion
+ * (`records.ts`), and signed commands by which the workstations wipe their data (`wipeCommands.ts`).
+ * Workstations fetch and confirm these commands through `src/platform/commands/deletions.ts`.
+ */
 import { randomUUID } from 'node:crypto'
 import { endSessions } from '../../../access/sessions.ts'
 import { createSafetyBackup } from '../../../backup/safetyCopy.ts'
