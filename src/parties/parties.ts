@@ -30,7 +30,7 @@ export function balanceOf(companyId: string, kind: PartyKind, id: string): numbe
     : party?.balance
 }
 
-/** Creates the ledger account of a party that has none yet. */
+/** Also creates the ledger accounts of parties that have none yet. */
 function findParties(companyId: string, kind: PartyKind, condition?: SqlClause): Party[] {
   const found = readParties(companyId, kind, condition)
   const unlinked = found.filter(({ account_id }) => !account_id)

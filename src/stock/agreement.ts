@@ -24,7 +24,7 @@ export interface Agreement {
 /**
  * Compares the value of the stock with the balance of its inventory accounts (`booked`), for reports. The value is
  * rounded for each product and warehouse, as when it was booked. Small differences that still wait for an entry
- * (`fractions.ts`) don't count. `roundings` allows for as many further roundings of one smallest currency unit.
+ * (`fractions.ts`) don't count. `roundings` is the number of further roundings to tolerate.
  */
 export function agreementOf(shelves: StockScope, booked: number, roundings = 0): Agreement {
   const decimals = bookDecimals(shelves.companyId)

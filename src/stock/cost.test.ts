@@ -18,7 +18,7 @@ it('only cost.ts changes the cost of products', () => {
     .map((file) => file.replaceAll('\\', '/'))
     .filter((file) => !/migrations|\.(test|bench|fixture)\.ts$/.test(file))
     .filter((file) => !(readFileSync(src + file, 'utf8').match(UPDATES) ?? []).every(leavesCostUnchanged))
-  // `olderVersions.ts` repeats changes made by an earlier version. `maintenance.ts` removes the cost from the form's data
-  // before it writes the rest.
+  // `olderVersions.ts` repeats changes made by an earlier version. `maintenance.ts` removes the cost from the data of
+  // the form before it writes the rest.
   assert.deepEqual(writers.sort(), ['db/olderVersions.ts', 'stock/cost.ts', 'stock/products/maintenance.ts'])
 })

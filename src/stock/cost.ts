@@ -22,9 +22,9 @@ import { type CostContext, causeOf, rememberStockBefore } from './settlement.ts'
  * The only module that changes the cost of a product after its creation. The cost is a weighted average, kept for each
  * fiscal year in `product_costs`; `products.cost_price` repeats that of the active year.
  *
- * Documents don't compute costs: they write stock moves, and at the end of the transaction `updateCostsOfMovedGoods` derives
- * the new cost from these moves (`costByMoves.ts`). `settlement.ts` calls it and then books what the new cost changes
- * in the value of the stock. Call the functions of this module inside the transaction that causes the change.
+ * Documents don't compute costs: they write stock moves. At the end of the transaction, `settlement.ts` calls
+ * `updateCostsOfMovedGoods`, which derives the new cost from these moves (`costByMoves.ts`), and then books by how much
+ * the value of the stock has changed. Call the functions of this module inside the transaction that causes the change.
  */
 
 /**
@@ -122,7 +122,7 @@ export function updateCostsOfMovedGoods(row: number): void {
 }
 
 /**
- * Applies a recomputed cost. Bills of materials use the costs of the active year, so they follow only if that one
+ * Applies a recomputed cost. Bills of materials use the costs of the active year, so they are updated only if that cost
  * changes.
  */
 function applyCost(ctx: Ctx, place: CostPlace, { before, now }: { before: number; now: number }): void {
@@ -218,7 +218,7 @@ interface CostPlace {
 
 /**
  * A back-dated move changes the difference that a later count has found. That difference is valued at the cost of the
- * count, so `saved_on_unsold` takes up the gap to the current cost.
+ * count. The gap to its value at the current cost is added to `saved_on_unsold`.
  */
 export const addSavedOnUnsold = (yearId: string | undefined, productId: string, amount: number): unknown =>
   db.run(

@@ -15,11 +15,11 @@ import { stockInYear, totalQuantity, type YearStock } from './reading.ts'
  *
  * - Purchases, opening stock, receipts and finished goods come at a cost of their own and change the average
  *   (`bringsCost`). All other moves use the average of their day.
- * - Reversed or returned goods count as never moved (`sharesLeft`).
- * - A cost that a user has entered starts a new average (`saidCost`).
+ * - Reversed or returned goods count as never moved (`remainingShares`).
+ * - A cost that a user has entered starts a new average (`userSetCost`).
  *
- * `replayMoves` replays the whole year. `costAfterNewMoves` avoids that in the usual case, where the latest moves only add to
- * what is there. Nothing is written here; `cost.ts` stores the results.
+ * `replayMoves` replays the whole year. `costAfterNewMoves` avoids that in the usual case, where the new moves are the
+ * latest ones. Nothing is written here; `cost.ts` stores the results.
  */
 
 const SALE = 'SALES_INVOICE'
@@ -139,8 +139,9 @@ function costAfter(
 interface MovedGoods {
   productId: string
   yearId: string | undefined
-  /** The earliest date of the moves. `inPlaceOf` is the earlier move whose position in its day one of them takes. */
+  /** The earliest date of the moves. */
   day: string
+  /** The id of the earlier move whose position within the day one of the new moves takes. */
   inPlaceOf: string | undefined
   /** Sorted by date. */
   moves: readonly CostedMove[]
@@ -273,8 +274,8 @@ const inOrder = <Move extends StoredMove>(moves: Move[]): Move[] =>
   })
 
 /**
- * A corrected sale gives goods back and issues others. Merge these moves into one for each day, as if the sale had been
- * written correctly.
+ * A corrected sale gives goods back and issues new ones. Merge these moves into one for each day, as if the sale had
+ * been written correctly.
  */
 function mergeCorrectedSales(moves: StoredMove[]): StoredMove[] {
   const corrected = new Set(moves.filter(({ kind }) => kind === CORRECTION).map(({ document }) => document))

@@ -21,13 +21,14 @@ import { worthOf } from './worth.ts'
 export interface PlaceChange {
   companyId: string
   productId: string
+  /** The id of the warehouse. */
   place: string | null
   yearId: string | null
   day: string
   change: number
   unitCost: number
   moveId: string
-  /** The earlier move whose position within the day this one takes, so that a count later that day includes it. */
+  /** The id of the earlier move whose position within the day the new one takes. A later count that day covers both. */
   inPlaceOf: string | null
 }
 
@@ -283,8 +284,9 @@ export const WAS_COUNTED = (sm: string): string =>
        AND +counted.rowid < IFNULL((SELECT rowid FROM stock_moves since WHERE since.id = ${sm}.out_since), ${sm}.rowid))`
 
 /**
- * Where to put a move that reverses another one. If that one was a count, or was already covered by a count when
- * written, the reversal takes its date and position, so that the count covers both. Otherwise undefined.
+ * The date and position for a move that reverses `undoneId`. If the reversed move is a count, or a count already
+ * covered it when it was written, the reversal takes its place, so that the count covers both. Undefined for all other
+ * moves.
  */
 export function positionOfReversal(
   companyId: string,

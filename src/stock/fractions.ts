@@ -18,7 +18,7 @@ interface GoodsAccount {
 
 /**
  * Adds a difference to what is waiting for an inventory account, and returns the amount to book now. Differences from
- * rounding wait until they add up to `WORTH_AN_ENTRY`, or until a product has run out.
+ * rounding wait until they add up to `MIN_UNITS_TO_BOOK`, or until a product has run out.
  */
 export function amountToBook(
   place: GoodsAccount,

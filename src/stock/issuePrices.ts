@@ -27,7 +27,7 @@ interface LeavingMove {
 interface Taken {
   move: LeavingMove
   quantity: number
-  /** Value of the part that was in stock when the goods left, plus what has arrived for the rest so far. */
+  /** Value of the goods that were in stock when they left, plus that of later arrivals that have covered the rest. */
   worth: number
   /** Quantity that was not in stock yet: negative stock, still to be priced by goods that arrive later. */
   lacking: number

@@ -67,6 +67,7 @@ interface LeftQuestion {
   productIds?: readonly string[]
   warehouseId?: string | null
   date?: string
+  /** Ignores manual counts, because they book nothing. */
   isForBooks?: true
   /** Ignores receipts and counts written at or after this row of `stock_moves`. */
   writtenBefore?: number

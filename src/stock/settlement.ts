@@ -35,8 +35,8 @@ import { valueAt } from './worth.ts'
  * cost. A back-dated purchase, for example, raises the average: goods sold since then have cost more than was booked.
  * The difference is found and booked once, at the end of each transaction (see `transaction` below):
  *
- * 1. While the transaction runs, `rememberStockBefore` remembers quantity and cost of each product before its first change.
- *    `writer.ts` calls it for every stock move, `cost.ts` for every new cost.
+ * 1. While the transaction runs, `rememberStockBefore` stores quantity and cost of each product before its first
+ *    change. `writer.ts` calls it for every stock move, `cost.ts` for every new cost.
  * 2. `updateCostsOfMovedGoods` (`cost.ts`) sets the cost that follows from the moves (`costByMoves.ts`).
  * 3. `bookReplacedGoods` (`countedGoods.ts`) corrects what later stock counts have found.
  * 4. `settle` compares, for each inventory account, by how much the value of its stock has changed with what the

@@ -42,7 +42,7 @@ export interface NewStockMove {
   referenceId?: string | null
   notes?: string | null
   lotId?: string | null
-  /** The earlier move whose position within the day this one takes, if it corrects that move's document. */
+  /** For a correction: the id of the earlier move whose position within the day the new one takes. */
   inPlaceOf?: string | null
   /** The move that this one reverses. Counts that covered that move keep their result. */
   undoes?: string | null
@@ -116,7 +116,7 @@ export function writeStockMove(ctx: Ctx, asked: NewStockMove): WrittenStockMove 
         bookCountedGoods(ctx, move, change, count)
         addSavedOnUnsold(yearId, move.productId, change.change * ((count.unit_cost ?? 0) - shelf.cost))
       } else if (isByHand(move.referenceType)) {
-        // `shelf` is from the start of the transaction. A bill of materials may have changed the cost since.
+        // Read the cost again, because a bill of materials may have changed it since the start of the transaction.
         const { cost } = stockInYear(companyId, yearId, move.productId)
         expectUnbookedDifference(ctx, date, change.place, change.change * cost)
       }
@@ -135,6 +135,7 @@ export function writeStockMove(ctx: Ctx, asked: NewStockMove): WrittenStockMove 
 
 /** The change of a product's quantity in one warehouse. */
 export interface StockChange {
+  /** The id of the warehouse. */
   place: string | null
   change: number
 }

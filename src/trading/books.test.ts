@@ -172,7 +172,7 @@ const ACTIONS: readonly Act[] = [
   ['a voucher', (side) => createPayment(ctx, randomPayment(side))],
   ['the void of a voucher', () => onRandom('erp_payments', ['POSTED'], (id) => voidPayment(ctx, id, ''))],
   ['an expense', () => createExpense(ctx, { amount: (1 + randomBelow(90_000)) / 100, date: TODAY })],
-  ['an expense taken back, or that taken back again', () => takeBack(pick(expenseList(COMPANY).all())?.id)],
+  ['the reversal of an expense, or of that reversal', () => takeBack(pick(expenseList(COMPANY).all())?.id)],
 ]
 
 /** Reverses the latest posted entry of an expense: its own, or a reversal of it. */
@@ -346,7 +346,7 @@ function trade(acts: readonly Act[]): void {
     // Manual counts change the stock without an entry.
     if (acts === ACTIONS) assertShelvesAgree(what)
   }
-  for (const [name] of acts) assert.ok((done.get(name) ?? 0) > STEPS / 40, `Hardly ever ${name}`)
+  for (const [name] of acts) assert.ok((done.get(name) ?? 0) > STEPS / 40, `${name} succeeded too rarely`)
 }
 
 for (const decimals of ['2', '3', '1', '0']) {

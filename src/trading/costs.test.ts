@@ -378,7 +378,7 @@ it('each fiscal year keeps its own costs, even if the company returns to the pre
   assert.deepEqual(changed, [], 'no valuation difference is booked')
 })
 
-it("voiding a sale in another year than the count's returns its goods where the reversing entry is", () => {
+it('voiding a counted sale while another fiscal year is active changes stock and ledger of each year alike', () => {
   const gaps = () =>
     fiscalYears(COMPANY).map(({ name }) => {
       const [shelf = 0, account = 0] = worthIn(name)

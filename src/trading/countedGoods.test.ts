@@ -235,7 +235,7 @@ it('after random actions, balances equal the sum of the moves and the ledger the
     db.get('SELECT 1 FROM stock_moves WHERE in_place_of IS NOT NULL'),
     'no correction took the position of an earlier move',
   )
-  for (const [name] of ACTIONS) assert.ok((done.get(name) ?? 0) > 2, `Hardly ever ${name}`)
+  for (const [name] of ACTIONS) assert.ok((done.get(name) ?? 0) > 2, `${name} succeeded too rarely`)
   const kept = daysKept()
   recomputeStockDays(db)
   assert.deepEqual(kept, daysKept())

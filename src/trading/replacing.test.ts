@@ -232,7 +232,7 @@ it('a document with a wrong date disappears from the months in between, unless t
   }
   const isFebruary = "start_date <= '2026-02-10' AND end_date >= '2026-02-10'"
   for (const [name, begun] of Object.entries(documents))
-    for (const known of ['nobody', 'a count', 'a closed month'])
+    for (const known of ['nothing', 'a count', 'a closed month'])
       outcomeOf((id) => {
         const [write, putRight] = begun(id)
         const booksOn = () => ({
@@ -249,7 +249,7 @@ it('a document with a wrong date disappears from the months in between, unless t
         if (known === 'a closed month')
           db.run(`UPDATE accounting_periods SET status = 'CLOSED' WHERE ${isFebruary}`)
         putRight(wrong)
-        assert.deepEqual(booksOn(), known === 'nobody' ? before : after, `${name}, known to ${known}`)
+        assert.deepEqual(booksOn(), known === 'nothing' ? before : after, `${name}, confirmed by ${known}`)
         db.run(`UPDATE accounting_periods SET status = 'OPEN' WHERE ${isFebruary}`)
       })
 })

@@ -58,8 +58,8 @@ export function getPostingAcc(companyId: string, codes: readonly string[]): Acco
 }
 
 /**
- * The account credited for later receipts. If none is set up and `guaranteed` names an account of the standard chart,
- * that one is created.
+ * The account credited for received goods that are not opening stock. If none is set up and `guaranteed` names an
+ * account of the standard chart, that one is created.
  */
 export function requireOffsetAccount(
   companyId: string,

@@ -7,6 +7,14 @@ import { defaultWarehouse } from '../../ledger/chart/linked.ts'
 import { buildDateColumnFyClause, getEffectiveFiscalYear } from '../../ledger/fiscal/context.ts'
 import { type DocumentType, kindOf } from './kinds.ts'
 
+/*
+ * Reads warehouse documents: receipts, issues, transfers, adjustments and counts, including those of production.
+ *
+ * A document begins as a draft (`drafts.ts`), whose lines `lines.ts` reads from the request. Posting moves its goods
+ * (`posting.ts`) and books their value (`entries.ts`). A posted document is not deleted, but reversed by a
+ * counter-document (`reversal.ts`).
+ */
+
 export type DocumentStatus = 'DRAFT' | 'APPROVED' | 'POSTED' | 'CANCELLED'
 
 /** A stored warehouse document. */

@@ -18,7 +18,7 @@ const OPENING = listed(openings)
 
 /**
  * All other moves of the product before the day of the receipt. Goods received on the first day are opening stock, even
- * if others arrive on the same day.
+ * if an earlier receipt has the same date.
  */
 const MOVES = `stock_moves sm WHERE sm.company_id = asked.company_id AND sm.product_id = asked.product_id
   AND NOT COALESCE(asked.document_id IN (sm.id, sm.reference_id), FALSE)
@@ -78,7 +78,7 @@ export function hasPriorQualifyingStockMovement(
 }
 
 /**
- * The same, as it was when a posted receipt was written. Moves written later are ignored, and moves reversed later
+ * The same as of the time when a posted receipt was written. Moves written later are ignored, and moves reversed later
  * still count. So the first receipt of a product remains its first.
  */
 const hadArrivedBefore = (companyId: string, productId: string, { date, row }: Receipt): boolean =>

@@ -66,6 +66,7 @@ export function createManualMove(ctx: Ctx, data: StockMoveData): WrittenStockMov
   if (product) assertMovable(product)
   assertInUse(warehouseOf(ctx.companyId, data.warehouseId))
   assertInUse(findOwned<Warehouse>('warehouses', ctx.companyId, data.destinationWarehouseId))
+  // Only documents may set these fields, so they replace any values in the request.
   const unknown = { lotId: null, inPlaceOf: null, outSince: null, undoes: null, isJudgedLater: false }
   return createStockMove(ctx, { ...data, ...unknown })
 }

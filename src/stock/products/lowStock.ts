@@ -24,7 +24,7 @@ interface Measured extends Pick<Product, Shown> {
 }
 
 interface Scarce extends Measured {
-  /** Quantity that the previous year has left and no receipt has brought into this one yet. */
+  /** Quantity that the previous year has left and no receipt has brought into the current one yet. */
   left_quantity: number
 }
 

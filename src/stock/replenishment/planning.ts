@@ -69,7 +69,7 @@ function activeProducts(companyId: string): StockedProduct[] {
 }
 
 /**
- * The proposal for one product, or undefined if there is enough of it. `leftPositions` is the quantity that the previous year
+ * The proposal for one product, or undefined if there is enough of it. `left` is the quantity that the previous year
  * has left.
  */
 function proposalFor(product: StockedProduct, left = 0): Figures | undefined {

@@ -149,7 +149,7 @@ export function getWarehouseVoucherProducts(
     barcode: product.barcode,
     category: product.category,
     unit: product.unit,
-    // Receipts bring in goods left from the previous year first, at their cost of then.
+    // Receipts bring in goods left from the previous year first, at the cost that they had in that year.
     cost_price: (isIssue ? undefined : leftOf(product)?.cost) ?? product.cost_price,
     sale_price: product.sale_price,
     available_stock: Math.max(heldOf(product).quantity, expected?.get(product.id) ?? -Infinity),

@@ -35,7 +35,7 @@ export interface Invoice {
   posted_at: string | null
   created_at: string
   updated_at: string
-  /** Set while this purchase replaces another one: the positions of that one's moves. Not stored. */
+  /** Set only while this purchase replaces another one, whose moves determine the positions. Not stored. */
   placeInDay?: PositionInDay
 }
 

@@ -51,7 +51,7 @@ export function landedUnitCosts(
 
 /**
  * The amounts that the entry of a purchase debits, before discounts, which have their own account: `goods` for stock,
- * `readRelated` for services and other lines.
+ * `beside` for services and other lines.
  */
 export function bookedAmounts(
   invoice: Invoice,

@@ -22,7 +22,7 @@ export interface PaymentAtOnce {
   notes: unknown
 }
 
-/** The voucher of that payment. Empty if nothing was paid. */
+/** The voucher of a payment made together with posting an invoice. Empty if nothing was paid. */
 export interface PaidInvoice {
   payment_voucher?: Voucher
   payment_voucher_id?: string
@@ -30,9 +30,9 @@ export interface PaidInvoice {
 }
 
 /**
- * Voids the payments of an invoice that is being voided. With `isWanted`, those made together with the invoice are
- * voided. Payments without a party are always voided, because there is no account on which the money could remain as a
- * credit.
+ * Voids payments of an invoice that is being voided. If the invoice has no party, these are all its payments, because
+ * no account could keep the money as a credit. Otherwise it is the one made together with the invoice, and only if the
+ * user wants that (`isWanted`).
  */
 export function voidPayments(
   ctx: Ctx,

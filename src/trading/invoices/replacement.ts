@@ -17,7 +17,7 @@ import { positionsInDay } from './portions.ts'
 import { postDraft } from './posting.ts'
 import { INVOICES } from './sides.ts'
 
-/** Columns that affect stock or ledger. If only others have changed, the purchase is updated in place. */
+/** Columns that affect stock or ledger. If only other columns have changed, the purchase is updated in place. */
 const BOOKED = [
   'invoice_date',
   'warehouse_id',

@@ -16,8 +16,8 @@ import { getReturn, type ReturnAnswer, requireReturn } from './reading.ts'
 import { RETURNS } from './rules.ts'
 
 /**
- * Cancels a return and reverses everything it has booked. If another return replaces it (`replacedOn` is that one's
- * date), the caller checks the stock after both are written.
+ * Cancels a return and reverses everything it has booked. If a new return replaces it, `replacedOn` is the date of the
+ * new one, and the caller checks the stock after both are written.
  */
 export function cancelReturn(
   ctx: Ctx,

@@ -27,6 +27,11 @@ import {
 import { pricesOf, type ReturnPrices, termsOf } from './prices.ts'
 import { remainingCredit } from './rest.ts'
 
+/*
+ * Determines what is left of each invoice line to return: `eligibility.ts` reads the earlier returns, `prices.ts` sets
+ * the price, and `rest.ts` computes the amount that is left to credit.
+ */
+
 /** A line of an invoice with what is left of it to return. */
 export interface ReturnableLine extends Packing, ReturnPrices, QuantityLeft {
   id: string

@@ -438,7 +438,7 @@ it('invoices without a party are booked on a shared account and cannot be overpa
     assert.throws(() => pay(31), /أكبر من المتبقي من الفاتورة \(30\)/)
     pay(30)
   }
-  assertBooksAgree('money from somebody for an invoice of nobody')
+  assertBooksAgree('payments of a party for an invoice without one')
   // Goods received without an invoice.
   createJournalEntry(ctx, {
     date: '2026-03-03',

@@ -23,7 +23,7 @@ export interface Statement {
   totalCredit: number
   netMovement: number
   closingBalance: number
-  /** The balance of last year that no opening entry has brought into this one yet. */
+  /** The balance of last year that no opening entry has brought into this year yet. */
   unopenedBalance: number
   rows: GeneralLedgerRow[]
 }

@@ -94,8 +94,8 @@ const grossOf = (side: Side, lines: readonly Line[]): number =>
   lines.reduce((sum, line) => roundDec(sum + roundDec(numberOrZero(line.quantity) * rateOf(side, line))), 0)
 
 /**
- * The figures of an invoice or a return, such that each follows from the ones before. They start from the total,
- * because a stored subtotal is already reduced by the discounts and prices of returned pieces are rounded.
+ * The figures of an invoice or a return, which add up as shown. They are computed backwards from the total, because the
+ * stored subtotal is already reduced by discounts, and the prices of returned pieces are rounded.
  */
 export function figuresOf(side: Side, invoice: Amounts): Figures {
   const { lines, subtotal, tax_inclusive: containsTax, total_amount } = invoice

@@ -144,7 +144,7 @@ function paidWithDraft({ status, total_amount, kept_payment }: Complete): Partia
   return { paid_amount: amount, remaining_amount: roundDec(total_amount - amount) }
 }
 
-/** A return that is settled on account would otherwise be called returned itself. */
+/** A credit or debit note settled on account has a label of its own. By its amounts, it would count as returned. */
 function stateOf(invoice: Complete, kind: PaperKind): [text: string, tone: Tone] {
   const state = invoiceState(invoice, openAmountTolerance())
   const isNote = kind === 'SALES_RETURN' || kind === 'PURCHASE_RETURN'

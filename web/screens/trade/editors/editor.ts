@@ -449,7 +449,7 @@ class InvoiceEditor {
     this.#compute()
   }
 
-  /** Opens the dialog for a new party over this one, with the name that was searched for, and chooses the new party. */
+  /** Opens the dialog for a new party on top, with the name that was searched for, and chooses the new party. */
   async #addParty(): Promise<void> {
     const field = this.#form.querySelector<HTMLInputElement>(`#${this.#party.id}`)
     const name = this.#party.chosen ? '' : field?.value

@@ -81,15 +81,16 @@ class ReturnEditor {
   readonly #warehouses: readonly Warehouse[]
   /** The posted return that is corrected: the new one replaces it. */
   readonly #replaced: ReturnAnswer | undefined
+  /** The invoice that the dialog was opened for, or an empty text. */
   readonly #invoiceId: string
   readonly #picker: Picker<ReturnSearchRow>
   readonly #lines: ReturnLines
   #form!: HTMLFormElement
   #invoice: ReturnableItems['invoice'] | undefined
-  /** Loading an invoice keeps a warehouse or settlement that the user, or the corrected return, has chosen. */
+  /** Loading an invoice sets warehouse and refund method, unless the user or the corrected return has chosen them. */
   #isWarehouseChosen: boolean
   #isSettlementChosen: boolean
-  /** Sending the form waits for the lines of the chosen invoice. */
+  /** The request for the lines of the chosen invoice. Sending the form waits for it. */
   #loading: Promise<void> | undefined
 
   constructor(side: Side, warehouses: readonly Warehouse[], invoiceId: string, replaced?: ReturnAnswer) {
@@ -202,7 +203,7 @@ class ReturnEditor {
     this.#select('warehouse_id').addEventListener('change', () => {
       this.#isWarehouseChosen = true
     })
-    // A change by script fires only `change`, so `input` means that the user has chosen.
+    // Changes by script fire only `change`, so `input` means a choice of the user.
     this.#select('refund_method').addEventListener('input', () => {
       this.#isSettlementChosen = true
     })
@@ -213,7 +214,7 @@ class ReturnEditor {
     return this.#form.elements.namedItem(name) as HTMLSelectElement
   }
 
-  /** Shows the account fields for a refund in cash only. */
+  /** Shows the fields of the payment only if the return is refunded in cash. */
   #followSettlement(): void {
     const settlement = this.#select('refund_method')
     const method = this.#select('payment_method')
@@ -227,8 +228,8 @@ class ReturnEditor {
   }
 
   /**
-   * Loads what can still be returned of an invoice. Clears the previous one at once, and ignores an answer after a
-   * later choice.
+   * Loads what can still be returned of an invoice. The previous invoice disappears at once, and the answer is ignored
+   * if the user has chosen another invoice meanwhile.
    */
   async #load(id: string): Promise<void> {
     const isLatest = latest(this.#lines)
@@ -257,6 +258,7 @@ class ReturnEditor {
     // A paid invoice without customer or supplier is refunded in cash, because no account could hold the credit.
     if (!this.#isSettlementChosen)
       this.#setRefundMethod(invoice[`${party}_id`] || !invoice.paid_amount ? 'ON_ACCOUNT' : 'CASH')
+    // The search field has shown "..." so far, because the dialog is opened with the id alone.
     if (id === this.#invoiceId) this.#picker.name(invoice.invoice_number)
     if (lines.some(({ remaining_base_quantity: left }) => left > 0)) {
       this.#lines.show(lines)

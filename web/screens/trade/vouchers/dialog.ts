@@ -71,7 +71,7 @@ class VoucherEditor {
   readonly #openedFor: OpenInvoice | undefined
   /** Offered even if it is not among the open invoices, until the user chooses an account of another party. */
   #alwaysOffered: OpenInvoice | undefined
-  /** An invoice without customer or supplier stands on an account that the server knows, so the form asks for none. */
+  /** True for an invoice without customer or supplier. The server knows its account, so the form asks for none. */
   readonly #hasNoParty: boolean
   /** The customer or supplier to whom the chosen account belongs, if any. */
   #partyId: string
@@ -224,7 +224,7 @@ class VoucherEditor {
     if (this.#account.chosen === account) this.#followAccount(account)
   }
 
-  /** Takes over the customer or supplier of the account, and offers the open invoices of that party. */
+  /** Finds the customer or supplier to whom the account belongs, and offers the open invoices of that party. */
   #followAccount(account: Counterpart | null): void {
     const party = account ? partyOfAccount(this.#parties, accountOf(account)) : undefined
     const partyId = party?.id ?? ''
@@ -249,7 +249,10 @@ class VoucherEditor {
     this.#showAllocation()
   }
 
-  /** No more than the party owes altogether, because a credit on its account settles no invoice by itself. */
+  /**
+   * The remaining amount of the invoice, but no more than the party owes in total: a credit on its account reduces that
+   * total without paying any invoice.
+   */
   #proposeAmount(invoice: OpenInvoice | undefined): number | '' {
     const amount = Math.min(invoice?.remaining ?? 0, this.#party?.owed ?? Number.POSITIVE_INFINITY)
     return amount > 0 ? amount : ''

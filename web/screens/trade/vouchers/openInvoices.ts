@@ -13,8 +13,8 @@ export interface OpenInvoice {
 }
 
 /**
- * Fills the select element with the open invoices of the party, of all fiscal years. `sentField` is offered in any case.
- * Returns the offered invoices, or undefined if a later call has replaced this one.
+ * Fills the select element with the open invoices of the party, of all fiscal years. The invoice `given` is offered
+ * even if it is not among them. Returns the offered invoices, or undefined if a later call has replaced this one.
  */
 export async function offerOpenInvoices(
   list: HTMLSelectElement,
