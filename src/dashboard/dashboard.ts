@@ -49,7 +49,7 @@ export interface DashboardPayload {
   widgets: DashboardWidget[]
   /** All widgets that the user may show, in the same order. */
   allAuthorizedWidgets: ArrangedWidget[]
-  /** Values of the visible widgets by the names in `KPIS`. */
+  /** Values of the visible widgets by the names in `KPIS` of `summary.ts`. */
   kpis: Record<string, number>
   counts: Counts
   quickActions: QuickAction[]
@@ -131,12 +131,12 @@ function arrangedWidgets(viewer: Viewer, companyId: string): { widget: Widget; p
 }
 
 /**
- * Computes what is left from earlier years in a step of its own, because that takes as long as the figure
+ * Computes the notice about earlier years in a step of its own, because that takes as long as the figure
  * itself. The result is cached in `figures`.
  */
-function preloadLeftovers({ left }: Widget, figures: FiscalFigures): void {
+function preloadLeftovers(widget: Widget, figures: FiscalFigures): void {
   try {
-    left?.[0](figures)
+    widget.left?.[0](figures)
   } catch {
     // Computing the widget meets the same error and reports it.
   }

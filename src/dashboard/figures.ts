@@ -68,7 +68,7 @@ function previousYearFigures({ companyId, year, all, count }: YearReader) {
         count(table, inState('DRAFT'), buildDateColumnFyClause(last, date))
       return total(DOCUMENTS.map(draftsIn))
     },
-    /** Invoices stay in the year of their date even if they are paid in a later one. */
+    /** Invoices stay in the year of their date, even if they are paid in a later one. */
     unpaidBefore: () => {
       const isEarlier = { sql: 'invoice_date < ?', params: [year()?.start_date ?? ''] }
       return all('1', 'sales_invoices', [UNPAID, isEarlier], 'LIMIT 1').length > 0

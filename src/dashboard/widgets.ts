@@ -20,7 +20,10 @@ export interface Widget {
   compute: (figures: FiscalFigures) => number
   /** The subtitle for a value above zero, and the one for any other value if it differs. */
   subtitles: readonly [some: Bilingual, none?: Bilingual]
-  /** Whether something is left in earlier years, and the subtitle that replaces the usual one in that case. */
+  /**
+   * Whether balances, stock or unpaid invoices of earlier years are missing from the value, and the subtitle
+   * that says so instead of the usual one.
+   */
   left?: readonly [isAny: (figures: FiscalFigures) => boolean, words: Bilingual]
   isPositive: (value: number) => boolean
   warns?: true
@@ -76,7 +79,7 @@ export const WIDGET_CATALOG: readonly Widget[] = [
       ['أرصدة فواتير مستحقة التحصيل', 'Outstanding customer balances'],
       ['أرصدة العملاء مسددة بالكامل', 'All customer accounts settled'],
     ],
-    left: [({ customersLeft }) => customersLeft(), NOT_BROUGHT_FORWARD],
+    left: [(figures) => figures.customersLeft(), NOT_BROUGHT_FORWARD],
     isPositive: isNeverGood,
   },
   {
@@ -96,7 +99,7 @@ export const WIDGET_CATALOG: readonly Widget[] = [
       ['كافة الفواتير مسددة بالكامل', 'All invoices fully settled'],
     ],
     left: [
-      ({ unpaidBefore }) => unpaidBefore(),
+      (figures) => figures.unpaidBefore(),
       ['بقيت فواتير غير مسددة من سنوات سابقة', 'Invoices of earlier years await payment'],
     ],
     isPositive: isZero,
@@ -116,7 +119,7 @@ export const WIDGET_CATALOG: readonly Widget[] = [
       ['المخزون خالي حالياً', 'Inventory currently empty'],
     ],
     left: [
-      ({ goodsLeft }) => goodsLeft(),
+      (figures) => figures.goodsLeft(),
       ['بضاعة السنة السابقة لم تُدخل إلى هذه السنة بعد', 'Goods of last year have not been brought in yet'],
     ],
     isPositive: isAboveZero,
@@ -198,7 +201,7 @@ export const WIDGET_CATALOG: readonly Widget[] = [
       ['التزامات شراء مستحقة السداد', 'Outstanding supplier balances'],
       ['لا توجد مستحقات معلقة للموردين', 'All supplier accounts settled'],
     ],
-    left: [({ suppliersLeft }) => suppliersLeft(), NOT_BROUGHT_FORWARD],
+    left: [(figures) => figures.suppliersLeft(), NOT_BROUGHT_FORWARD],
     isPositive: isNeverGood,
   },
   {
@@ -280,9 +283,9 @@ export const CHARTED = WIDGET_CATALOG.filter(({ id }) =>
 )
 
 export function computeWidget(widget: Widget, figures: FiscalFigures): WidgetData {
-  const { subtitles, left, isPositive, warns } = widget
+  const { subtitles, isPositive, warns } = widget
   const value = widget.compute(figures)
-  const leftoverWords = left?.[0](figures) ? left[1] : undefined
+  const leftoverWords = widget.left?.[0](figures) ? widget.left[1] : undefined
   const words = leftoverWords ?? (isAboveZero(value) ? subtitles[0] : subtitles[1])
   const [subtitleAr, subtitleEn] = words ?? subtitles[0]
   const data = { value, subtitleAr, subtitleEn, isPositive: !leftoverWords && isPositive(value) }

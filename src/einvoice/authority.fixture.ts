@@ -14,7 +14,7 @@ interface Kept {
 
 type Reply = [status: number, body: unknown]
 
-/** Decides about the answer to one request. `process` processes the request. */
+/** Replaces the answer to one request, or drops the connection by returning null. */
 type Interference = (process: () => Promise<Reply>) => Promise<Reply | null>
 
 /** Processes the request, but drops the connection instead of answering. */

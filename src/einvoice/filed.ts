@@ -68,6 +68,10 @@ export function assertConfirmedMissing(companyId: string, invoiceId: string, was
   )
 }
 
+/**
+ * Records that the user has not found the invoice on the portal. The empty submission is newer than the
+ * uncertain one, so the invoice can be sent again.
+ */
 export function confirmMissing(companyId: string, invoiceId: string, actor: Actor): void {
   const invoice = findOwned<Invoice>('sales_invoices', companyId, invoiceId)
   if (!invoice) throw new Refusal('فاتورة المبيعات غير موجودة.')

@@ -164,11 +164,10 @@ function saveAnswer({ id, invoice, document, settings, actor }: Delivery, body: 
       validation_errors: errors ? JSON.stringify(errors) : null,
       response_payload: JSON.stringify(body),
     })
-    const said = { invoiceNumber: invoice.invoice_number, submissionId, uuid, documentTypeVersion, status }
     logExchange(invoice.company_id, {
       action: 'SUBMIT_INVOICE',
       status,
-      details: said,
+      details: { invoiceNumber: invoice.invoice_number, submissionId, uuid, documentTypeVersion, status },
       by: { ...actor, name: nameOf(actor) },
     })
   })

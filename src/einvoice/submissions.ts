@@ -1,3 +1,7 @@
+/**
+ * Each attempt to file an invoice is a row in `eta_submissions`. `sending.ts` sends it, `schedule.ts` waits
+ * until it is due, and `filed.ts` decides whether the invoice may be sent again.
+ */
 import { type Environment, isBinding } from '../../core/einvoicing.ts'
 import { db } from '../db/connections.ts'
 import { findOwned } from '../db/owned.ts'
@@ -43,7 +47,7 @@ const submissionsOf = (companyId: string, invoiceId: string): EtaSubmission[] =>
     companyId,
   )
 
-/** Submissions of the environment in force that still decide about the invoice, newest first. */
+/** The submissions that count for the invoice, as defined by `isBinding`, newest first. */
 export function bindingSubmissions(companyId: string, invoiceId: string): EtaSubmission[] {
   const submissions = submissionsOf(companyId, invoiceId)
   if (submissions.length === 0) return []

@@ -51,7 +51,10 @@ export interface AccountBalanceSet {
   decimals: number
 }
 
-/** Opening balance, movement and closing balance of every account. Closing entries are left out. */
+/**
+ * Opening balance, movement and closing balance of every account, from which the income statement and the
+ * balance sheet are built. Closing entries are left out.
+ */
 export function computeAccountBalances(companyId: string, filters: StatementFilters = {}): AccountBalanceSet {
   ensureAccountMappings(companyId)
   const window = reportWindow(companyId, filters)

@@ -14,7 +14,7 @@ const roundToEntryPrecision = (amount: number): number => round(amount, 4)
 
 /**
  * Compares control accounts with balances that are kept over all years. Opening entries repeat the balances
- * of earlier years in the ledger, so the movements of other years are subtracted from both sides.
+ * of earlier years in the ledger, so both sides are compared without the movements of other years.
  */
 export function controlAccounts(companyId: string, decimals: number) {
   const accounts = readAccounts(companyId)

@@ -58,8 +58,8 @@ export async function reconcileSales(
 
   await yieldToOthers()
   const invoiced = await salesOf(companyId, from, to, invoicesOf)
-  // Invoice totals nearly always agree with the ledger. Reading the lines takes several times as long, so they
-  // are read only if not.
+  // Invoice totals nearly always agree with the ledger. Reading the lines takes several times as long, so
+  // this is done only if the totals differ.
   const agrees = taxPairs(invoiced, decimals).some(isReconciled)
   const sold = agrees ? invoiced : await salesOf(companyId, from, to, invoicesWithLines)
   const glRevenueMovement = rounded(sold.revenue)
@@ -192,7 +192,7 @@ const ofDays = (companyId: string, from: string, to: string): SqlClause => ({
   params: [companyId, from, to],
 })
 
-/** Invoices that are summed in one step, plus the others of the last day. */
+/** Invoices that are summed in one step. A step may contain more, because its last day is completed. */
 const INVOICES_PER_STEP = 10_000
 
 function* invoicesOf(companyId: string, from: string, to: string): Generator<Figures> {
@@ -244,7 +244,7 @@ const TAXED = `SELECT invoice.discount_amount AS discount, subtotal, TOTAL(line.
 
 /**
  * Tax of the invoices without a discount, which are most of them. Discounted invoices are only counted here,
- * and read one by one for `taxWithoutDiscount`.
+ * and `invoicesWithLines` reads them one by one.
  */
 const taxOfLines = ({ sql, params }: SqlClause, decimals: number) =>
   db.get(

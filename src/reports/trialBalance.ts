@@ -1,3 +1,7 @@
+/**
+ * The detailed trial balance, with filters and an audit of the ledger. The tab of the accounting workspace
+ * uses `getTrialBalance` instead.
+ */
 import { tolerances } from '../../core/invoice.ts'
 import { round } from '../../core/numbers.ts'
 import { getCompanyLocalizationConfig } from '../company/localization.ts'

@@ -4,7 +4,7 @@ import { KNOWN_CODE } from '../ledger/chart/accounts.ts'
 import type { FiscalYear } from '../ledger/fiscal/context.ts'
 import type { WrongCount } from './types.ts'
 
-/** Smaller differences are not reported, in the company's currency. */
+/** In the company's currency. Smaller differences are not reported. */
 const MIN_REPORTED_DIFFERENCE = 0.05
 
 /**

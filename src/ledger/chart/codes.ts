@@ -4,7 +4,7 @@ import { getAccount } from './accounts.ts'
 
 /**
  * Numbering of the accounts below a parent. Numbers start at 1. Skipped numbers are not used later, unless
- * `drawWhenVisible` is set.
+ * `fillGaps` is set.
  */
 interface Series extends Pick<CodeSequence, 'digits' | 'fewestDigits' | 'first' | 'fillGaps'> {
   /** Defaults to the parent's code. */

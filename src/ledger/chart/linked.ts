@@ -1,3 +1,7 @@
+/**
+ * Every customer, supplier, employee and warehouse, here called a holder, has an account of its own. `KINDS`
+ * describes the differences between them, and `ensureAccount` supplies the groups above their accounts.
+ */
 import { numberOrZero } from '../../../core/numbers.ts'
 import { db } from '../../db/connections.ts'
 import { findOwned } from '../../db/owned.ts'

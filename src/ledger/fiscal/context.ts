@@ -116,7 +116,7 @@ export interface YearChange {
 type YearChangeListener = (turn: YearChange) => void
 const yearChangeListeners: YearChangeListener[] = []
 
-/** Calls `work` whenever the company's active year changes, inside the same transaction. */
+/** The listener runs whenever the company's active year changes, inside the same transaction. */
 export function onYearChange(work: YearChangeListener): void {
   yearChangeListeners.push(work)
 }

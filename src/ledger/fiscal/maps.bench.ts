@@ -39,7 +39,7 @@ compare(
   1.5,
 )
 compare(
-  'What warehouses hold in a year, and its worth',
+  'Stock and stock value of warehouses in a year',
   () => computeWarehouseStatsMapForFy(COMPANY, year),
   sumMoves(' * product.cost_price', 'JOIN products product ON product.id = sm.product_id', 'TRUE'),
   1.5,

@@ -159,8 +159,8 @@ function assertPeriodAllows(ctx: Ctx, { id, name, status }: AccountingPeriod, op
 }
 
 /**
- * Asks for a manager's approval and returns the error if a closed period stays closed. From its code, the
- * page knows that a password would help. If the company uses no protection, approval cannot be given at all.
+ * Requests a manager's approval for a closed period. Returns an error if the period stays closed: its code
+ * tells the page whether a password would help. Without protection, a company has no approvals at all.
  */
 function approvalError(
   ctx: Ctx,

@@ -140,7 +140,7 @@ function assertFits(changed: NamedRange, period: AccountingPeriod, year: FiscalY
   }
 }
 
-/** The number of entries `je` that meet the condition `condition` and are dated outside a range. */
+/** Counts the entries that are dated outside a range. The condition refers to them as `je`. */
 export function entriesOutside(condition: SqlClause, { start_date, end_date }: NamedRange): number {
   const { sql, params } = and(condition, {
     sql: 'je.date NOT BETWEEN ? AND ?',

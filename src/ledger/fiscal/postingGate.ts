@@ -1,3 +1,8 @@
+/**
+ * Decides whether an operation can be posted on a day. `GATES` lists what must be open for each kind of
+ * operation. The checks have files of their own: `missingYear.ts` and `openYear.ts` for the year,
+ * `openPeriod.ts` for the period, and `existingPeriod.ts` for operations that create no period.
+ */
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
 import type { FiscalYear } from './context.ts'
@@ -101,14 +106,15 @@ export function assertOpenFor<Kind extends GateKind>(
   date?: string | null,
   options: PeriodOptions = {},
 ): PostingPeriod {
-  const { asks, isPlan, refusal }: Gate = GATES[kind]
-  if (date && !isPlan) {
+  const gate: Gate = GATES[kind]
+  if (date && !gate.isPlan) {
     assertInYear(ctx.companyId, date)
     ctx.writtenDays?.add(date.slice(0, 10))
   }
-  if (asks === 'PERIOD') return requireOpenPeriod(ctx as Ctx, date, options)
-  if (asks === 'KNOWN_PERIOD') return findExistingPeriod(ctx.companyId, date ?? ctx.clientLocalDate, refusal)
-  if (asks === 'YEAR') assertYearOpen(ctx.companyId, date, refusal)
+  if (gate.asks === 'PERIOD') return requireOpenPeriod(ctx as Ctx, date, options)
+  if (gate.asks === 'KNOWN_PERIOD')
+    return findExistingPeriod(ctx.companyId, date ?? ctx.clientLocalDate, gate.refusal)
+  if (gate.asks === 'YEAR') assertYearOpen(ctx.companyId, date, gate.refusal)
   return {}
 }
 

@@ -33,7 +33,7 @@ export const frequencyLabel = (frequency: Frequency): string => SPLITS[frequency
 
 /**
  * Splits a range into periods of whole calendar months. The first period starts and the last one ends with
- * the range. After 36 periods, the remaining days get none.
+ * the range. After `MAX_PERIODS` periods, the remaining days get none.
  */
 export function calculateFiscalPeriods(
   start: string,

@@ -9,8 +9,8 @@ type ReassignmentListener = (year: YearOfRecords) => (() => void) | undefined
 const reassignmentListeners: ReassignmentListener[] = []
 
 /**
- * Calls `work` before existing moves and entries are reassigned to a year. The function that it returns runs
- * afterwards.
+ * The listener runs before existing moves and entries are reassigned to a year. The function that it returns
+ * runs afterwards.
  */
 export function beforeReassignment(work: ReassignmentListener): void {
   reassignmentListeners.push(work)

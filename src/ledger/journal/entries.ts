@@ -1,3 +1,7 @@
+/**
+ * Creates, edits and deletes journal entries with all checks. `posting.ts` posts and reverses them. Documents
+ * that check their data themselves write their entries by `insertEntry` instead.
+ */
 import { numberOrZero } from '../../../core/numbers.ts'
 import { requireApproval } from '../../access/approval.ts'
 import { auditChange } from '../../audit/changes.ts'

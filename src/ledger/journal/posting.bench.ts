@@ -16,15 +16,13 @@ const lines = [
 ]
 const post = () => createJournalEntry(ctx, { date: '2026-03-15', lines, status: 'POSTED' })
 
-/** The rows of one posting, which `bare` writes again. */
+/** The rows of one posting. The comparison inserts copies of them without any checks. */
 const { id } = post()
 const rowsOf = (table: string, column: string) =>
   db.all<Record<string, string>>(`SELECT * FROM ${table} WHERE ${column} = ?`, id)
-const [[entry], entryLines, [audit]] = [
-  rowsOf('journal_entries', 'id'),
-  rowsOf('journal_lines', 'entry_id'),
-  rowsOf('audit_logs', 'entity_id'),
-]
+const [entry] = rowsOf('journal_entries', 'id')
+const entryLines = rowsOf('journal_lines', 'entry_id')
+const [audit] = rowsOf('audit_logs', 'entity_id')
 
 function bare(): void {
   db.transaction(() => {

@@ -86,7 +86,6 @@ export interface CounterEntry {
   memo: string
 }
 
-/** Whether the journal updates the party's balance for this type. Other documents do that themselves. */
 const movesParties = (type: string): boolean => Boolean(kindOfEntry(type)?.movesParties)
 
 export const TOO_LARGE = 'المبلغ أكبر من أن تحفظه الدفاتر بدقة.'

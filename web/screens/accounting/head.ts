@@ -13,7 +13,7 @@ export const headElement = () => document.getElementById('accounting-head')
 
 let shownHead = ''
 
-/** Redraws only what has changed, so that a button does not disappear while it is being clicked. */
+/** Redraws the head only if it has changed, so that a button does not disappear while it is being clicked. */
 export function drawHead(working: WorkingYear): void {
   const place = headElement()
   const content = head(working)

@@ -15,7 +15,7 @@ export function noMonths(summary: MonthlyAnalyticsSummary): Html {
   </div>`
 }
 
-/** Mentions draft invoices, because figures are often missing only since these were not posted. */
+/** Mentions draft invoices, because the chart is often empty only until they are posted. */
 function draftNotice(summary: MonthlyAnalyticsSummary): Html | false {
   const { draftSalesCount, draftSalesTotal, draftPurchasesCount, draftPurchasesTotal } = summary
   const drafts = [

@@ -165,7 +165,7 @@ const orderFields = (): Html => html`<div class="form-grid">
 
 const MISSING_ON_PORTAL = 'راجعت بوابة مصلحة الضرائب، والفاتورة غير موجودة فيها'
 
-/** Correcting or voiding such an invoice requires the same confirmation. */
+/** Correcting or voiding an invoice that may be filed requires the same confirmation. */
 offerOnRefusal(MAY_BE_FILED, ({ remedy }) => ({
   label: MISSING_ON_PORTAL,
   add: async () => {
@@ -231,7 +231,7 @@ async function unschedule(submissionId: string, invoiceId: string): Promise<void
   if (ok) await openEtaSubmitModal(invoiceId)
 }
 
-/** Afterwards shows the current state of the invoice, even if the user did not cancel the document. */
+/** Returns to the submission dialog afterwards, even if the user did not cancel the document. */
 async function cancelDocument(submissionId: string, invoiceId: string): Promise<void> {
   const cancelled = await openForm<{ reason: string }, unknown>({
     title: 'إلغاء بالضرائب',

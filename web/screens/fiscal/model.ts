@@ -1,4 +1,7 @@
-/** The fiscal year and period in which this workstation works. */
+/**
+ * Stores the fiscal year and period in which this workstation works. `adoptYear` determines them when the
+ * accounting workspace opens, and `validateActiveFiscalAndPeriod` checks them against the server.
+ */
 import type { DateRange } from '../../../core/dates.ts'
 import type { AccountingPeriod } from '../../../src/ledger/fiscal/periods.ts'
 import { moduleData } from '../../frame/index.ts'
@@ -98,7 +101,7 @@ export function adoptSelection(year: EffectiveFiscalYear, period: AccountingPeri
   Object.assign(erpModules, { _selectedFiscalYear: year, _selectedPeriod: period })
 }
 
-/** Whether the page shows a closed year. Any data of the year that is already loaded can tell. */
+/** Whether the page shows a closed year. Checks every copy of the year that may already be loaded. */
 export function isCurrentFiscalYearClosed(): boolean {
   const status = erpModules._cachedFiscalYearStatus
   return Boolean(

@@ -17,7 +17,7 @@ export function twelveMonths(start_date: string): DateRange {
 
 /**
  * Suggests the fiscal year that is probably added next. It starts on the day after the last one that has
- * begun, so that no day is left out. Years that were added far in advance are only skipped.
+ * begun, so that no day is left out. Years that were added far in advance are skipped.
  */
 export function suggestYear(years: readonly DateRange[], today: string): YearFields & { note: string } {
   const byStart = years.toSorted((one, other) => one.start_date.localeCompare(other.start_date))

@@ -21,7 +21,7 @@ import { type AccountingTab, accountingChanged } from '../state.ts'
 import { switchAccTab } from '../workspace.ts'
 import { loadEntry, passwordField } from './entry.ts'
 
-/** The entry can be opened from any tab. Its user stays there. */
+/** An entry can be opened from any tab. After an action, the user stays on that tab. */
 const currentTab = (): AccountingTab => (shownTab() ?? 'entries') as AccountingTab
 
 export async function postJournalEntry(id: string, entryNumber: string): Promise<void> {

@@ -8,7 +8,7 @@ type Accounts = readonly AccountWithBalance[]
 
 export class PostingAccounts {
   /**
-   * The accounts that pickers offer. Pickers wait for the first ones only, so that later requests do not hold
+   * The accounts that pickers offer. Pickers wait only for the first request, so that later ones do not hold
    * up a fast typist.
    */
   offered: Promise<Answer<Accounts>> = Promise.resolve(refused('لم تُحمَّل الحسابات بعد.'))

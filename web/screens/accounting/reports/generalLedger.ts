@@ -190,7 +190,7 @@ function onGlAccountChange(accountId: string | null): unknown {
   return period && callMember('switchAccTab', 'ledger')
 }
 
-/** Closes the account and moves the focus to the search field. */
+/** Deselects the account and moves the focus to the search field. */
 function clearGlAccount(): unknown {
   document.getElementById('gl-account')?.focus()
   return onGlAccountChange(null)
@@ -267,7 +267,7 @@ const ledgerRow = (line: GeneralLedgerRow): Html => html`<tr>
   <td class="num">${moneyText(line.running_balance)}</td>
 </tr>`
 
-/** Applies the filters. An emptied search field closes the account. */
+/** Applies the filters. An emptied search field deselects the account. */
 function filterGeneralLedger({ currentTarget: form }: { currentTarget: HTMLElement }): unknown {
   const period = readPeriod(form, 'gl')
   if (!period) return undefined

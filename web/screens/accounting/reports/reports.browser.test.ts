@@ -93,7 +93,7 @@ it('prints and exports the ledger as shown', async () => {
   await waitForValue(() => sheet.locator('tbody tr').count(), 3)
 })
 
-it('closing an account moves the focus to the search', async () => {
+it('deselecting an account moves the focus to the search', async () => {
   await page.getByRole('button', { name: 'إلغاء اختيار الحساب' }).click()
   await page.getByText('يرجى اختيار حساب مالي').waitFor()
   await page.locator('#gl-account:focus').waitFor()

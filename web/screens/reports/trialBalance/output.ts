@@ -32,7 +32,7 @@ import {
   totalLabel,
 } from './report.ts'
 
-/** The last answer. Shows the message `tolerance` if it is missing or has no rows. */
+/** The last answer. If it is missing or has no rows, shows the given message. */
 function loadedReport(nothing: string): TrialBalanceStatement | undefined {
   const report = erpModules._trialBalanceReport?.report
   if (report?.rows.length) return report

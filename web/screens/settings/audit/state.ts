@@ -24,7 +24,7 @@ const NO_FILTERS: AuditFilters = {
 }
 
 export const auditLogsState = {
-  /** The latest entries, or all if `isUnbreakable`. */
+  /** The latest entries, or all if `isWhole`. */
   logs: [] as readonly AuditNotice[],
   isWhole: true,
   /** The server's totals over all entries, once loaded. */

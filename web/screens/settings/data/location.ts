@@ -1,4 +1,4 @@
-/** Shows the location of the data on pages that have not loaded the database screen, and moves it. */
+/** Shows the data folder, and moves it, on pages that have not loaded the database screen. */
 import type { StorageDetails } from '../../../../src/db/storageReport.ts'
 import { formatMovementDateTime } from '../../../engines/index.ts'
 import { badge, figureCard } from '../../../frame/index.ts'
