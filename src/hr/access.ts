@@ -11,7 +11,7 @@ interface Access {
 const READ_PAY: PermissionKey[] = ['hr.compensation.view', 'hr.advance.view', 'hr.payroll.view']
 const READ_STAFF: PermissionKey[] = ['hr.employee.view', 'hr.payroll.view', 'hr.reports.view']
 
-/** The rights that each service checks itself, in addition to the guard of its route. */
+/** The rights that the services check with `checkHrPermission`, in addition to the guards of their routes. */
 export const HR_KEYS = {
   getWorkShifts: {
     keys: [

@@ -7,7 +7,9 @@ export const PLACE_JOINS = `LEFT JOIN departments department ON department.id = 
 
 export const DEPARTMENT_NAME = "COALESCE(department.name, NULLIF(employee.department, ''), 'عام')"
 
-/** The list of employees prefers the personal job title, attendance and leave the title of the position. */
+/**
+ * SQL for an employee's title. `register` prefers the personal job title, `attendance` that of the position.
+ */
 export const TITLE = {
   register: "COALESCE(NULLIF(employee.job_title, ''), position.title, NULLIF(employee.position, ''), 'موظف')",
   attendance:

@@ -17,15 +17,19 @@ import { type Data, readField } from './requests.ts'
 
 export const MISSING_ORDER = 'أمر الإنتاج غير موجود.'
 
-/**
- * What differs between the movements of production orders, such as issue, return and receipt.
- * `postOrderMovement` does the rest.
+/*
+ * A movement changes the stock or the costs of a production order: an issue of materials, a return, a receipt
+ * and so on. Each one is an `OrderMovement` in one of the files of `orders/`, and `postOrderMovement`
+ * (`orders/movement.ts`) runs them all.
  */
+
+/** What differs between the movements. */
 export interface OrderMovement<Order, Input, Result> {
   /** Set only if a page may send the movement twice; the request then carries an idempotency key. */
   operation?: IdempotentOperationType
+  /** The refusal if the order does not exist. */
   missing?: string
-  /** Statuses in which the order accepts the movement. In all others, `wrongStatus` gives the refusal. */
+  /** Statuses in which the order accepts the movement. In all others it is refused with `wrongStatus`. */
   statuses: readonly ProductionOrderStatus[]
   wrongStatus(order: Order): string
   /** Request fields for the date, in camel case; they take precedence over `date`. */

@@ -1,6 +1,6 @@
 /**
- * Counts the days that are not paid. Attendance tells who was absent, and approved leave who was allowed to
- * be.
+ * Counts the days that are deducted from pay: absences in the attendance records that no paid leave covers,
+ * and days of unpaid leave.
  */
 import { daysBetween } from '../../core/dates.ts'
 import { db } from '../db/connections.ts'
@@ -45,8 +45,8 @@ export function absentDays(companyId: string, period: Period, employee?: string 
   return new Map(
     [...new Set([...leaves.keys(), ...days.keys()])].map((id) => {
       const away = daysAway(leaves.get(id) ?? [], days.get(id) ?? [], period, shiftOf)
-      // Pay is based on 30 days. No absence costs more, and a whole month of it costs all 30 days, even if
-      // the month is shorter.
+      // Pay is based on 30 days: at most 30 are deducted, and all 30 for an absence over the whole period,
+      // even in February.
       return [id, away < length ? Math.min(away, DAYS_PER_MONTH) : DAYS_PER_MONTH]
     }),
   )
@@ -110,8 +110,7 @@ function daysAway(
   for (const { attendance_date: day, is_absent } of days) {
     const paid = leaves.find((leave) => leave.is_paid && leave.start_date <= day && leave.end_date >= day)
     if (is_absent) away.set(day, 1 - Math.min(1, paid?.days_count ?? 0))
-    // With half a day of leave, the employee works the other half. With a whole day, coming to work cancels
-    // the leave.
+    // The employee came to work. That cancels a whole day of leave, but not half a day.
     else if (away.get(day) === 1) away.delete(day)
   }
   return [...away.values()].reduce((sum, share) => sum + share, 0)

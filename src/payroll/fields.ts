@@ -25,13 +25,12 @@ export function amount(data: Data, name: string, places: number): number | undef
   return round(number, places)
 }
 
-/** Like `amount`, but at least 0. */
+/** Like `amount`, but a negative number counts as 0. */
 export function positiveAmount(data: Data, name: string, places: number): number | undefined {
   const given = amount(data, name, places)
   return given === undefined ? undefined : Math.max(0, given)
 }
 
-/** An optional whole number within limits. */
 function wholeNumberWithin(
   data: Data,
   name: string,
@@ -49,7 +48,6 @@ export const payrollMonth = (data: Data): number | undefined =>
 export const payrollYear = (data: Data): number | undefined =>
   wholeNumberWithin(data, 'payroll_year', [2000, 2100])
 
-/** An optional date. */
 export const calendarDate = (data: Data, ...names: string[]): string | undefined =>
   businessDate(text(data, ...names))
 

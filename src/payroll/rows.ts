@@ -1,6 +1,6 @@
 /**
- * Builds the routes of payroll. They only require a signed-in user, and each service checks the rights
- * itself, because no session contains those of payroll.
+ * Builds the routes of payroll. Their guard only requires a signed-in user. Each service checks the rights
+ * itself (`checkHrPermission`), because the permissions of payroll are not among those of a session.
  */
 import type { Ctx } from '../http/context.ts'
 import { type EndpointOptions, endpoint } from '../http/endpoint.ts'

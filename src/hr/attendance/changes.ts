@@ -44,8 +44,8 @@ interface Punch {
   day: string
   time: string
   /**
-   * Whether `day` is the calendar day of the punch, which for a night shift may be the day after the
-   * record's. Otherwise `day` is the record's.
+   * True if `day` is the calendar day of the punch. In a night shift, that may be the day after the one of
+   * the attendance record. False if `day` is the day of the attendance record.
    */
   isCalendarDay: boolean
 }
@@ -101,8 +101,8 @@ function checkIn(
 }
 
 /**
- * The record that a check-out belongs to. If the request named the day and the night shift before it is still
- * open, the refusal mentions that shift.
+ * The record that a check-out belongs to. If the user named a day without a record, but the night shift of
+ * the day before is still open, the refusal mentions that shift.
  */
 function recordToClose(
   { companyId }: Ctx,

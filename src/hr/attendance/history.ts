@@ -71,8 +71,8 @@ export function writeAttendance(
 }
 
 /**
- * Reverses the days that were entered for a leave. Their history is that of the leave request. Days that were
- * corrected since, because the employee came to work, stay.
+ * Reverses the attendance records that were created for a leave. Records that were corrected since, because
+ * the employee came to work, stay. Writes no history, because the audit trail of the leave request covers it.
  */
 export function reverseLeaveDays(
   { companyId, user }: Ctx,

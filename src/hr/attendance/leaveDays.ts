@@ -9,7 +9,10 @@ import type { AttendanceRecord } from './records.ts'
 
 type Leave = Pick<LeaveRequest, 'code' | 'days_count'>
 
-/** An absence becomes leave. With half a day of leave, only the other half is measured. */
+/**
+ * An absence becomes leave. With half a day of leave, lateness and overtime are measured for the other half
+ * only.
+ */
 export function applyLeave(ctx: Ctx, record: AttendanceRecord, leave: Leave): void {
   const reason = `إجازة معتمدة - رقم الطلب ${leave.code}`
   if (leave.days_count < 1) measureAgain(ctx, record, true, reason)
@@ -17,8 +20,8 @@ export function applyLeave(ctx: Ctx, record: AttendanceRecord, leave: Leave): vo
 }
 
 /**
- * A day that was an absence before the leave becomes one again. After half a day of leave, the whole day is
- * measured.
+ * A day that was an absence before the leave becomes one again. If the leave was half a day, lateness and
+ * overtime are measured for the whole day again.
  */
 export function undoLeave(ctx: Ctx, record: AttendanceRecord, leave: Leave): void {
   const reason = `عكس طلب الإجازة ${leave.code}`

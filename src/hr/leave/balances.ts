@@ -129,8 +129,8 @@ function refreshBalances(companyId: string, scope: BalanceScope, who = 'TRUE'): 
 }
 
 /**
- * Creates missing balances. Days granted at the start of a year are also added to balances that have none
- * yet.
+ * Creates missing balances with the days that are granted at the start of a year. Existing balances without
+ * granted days get them as well.
  */
 function grantMissingDays(companyId: string, scope: BalanceScope, condition = 'TRUE'): void {
   const { year, employee_id, leave_type_id } = scope

@@ -18,7 +18,8 @@ import { datesOf } from './days.ts'
 import { balanceOf, type LeaveRequest, readRequest } from './requests.ts'
 
 /**
- * Deducts the days from the balance and, unless `sync_attendance` is false, creates their attendance records.
+ * Approves a pending request: deducts its days from the balance and, unless `sync_attendance` is false,
+ * creates their attendance records.
  */
 export function approveLeaveRequest(ctx: Ctx, id: string, data: Data): LeaveRequest {
   checkHrPermission(ctx, 'approveLeaveRequest')

@@ -174,7 +174,7 @@ function requireActiveType(companyId: string, id: string): LeaveType {
   return type
 }
 
-/** The number of days that the user entered, otherwise that of the dates. */
+/** The number of days that the user entered, otherwise the number of days between the dates. */
 function daysOf(
   companyId: string,
   employee: EmployeeRow,

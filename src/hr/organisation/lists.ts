@@ -47,11 +47,12 @@ export interface MasterList {
   permission: 'hr.department' | 'hr.position'
   name: 'name' | 'title'
   /**
-   * The columns by which employees refer to a row: its id or, if that is empty, its name in one of `texts`.
+   * The columns of employees that refer to a row: `link` holds its id; if `link` is empty, one of `texts`
+   * holds its name.
    */
   link: 'department_id' | 'position_id'
   texts: readonly ('department' | 'position' | 'job_title')[]
-  /** SQL for additional columns; the alias of the row is `condition`. */
+  /** SQL for additional columns; the alias of the row is `own`. */
   columns: string
   joins: string
   searched: readonly string[]

@@ -13,7 +13,10 @@ import type { Data } from '../requests.ts'
 import { withStatus } from '../shifts/shifts.ts'
 import type { Master, MasterList } from './lists.ts'
 
-/** SQL for the employees who belong to `condition`: by its id or, if they have none, by its name. */
+/**
+ * SQL for the employees who belong to the department or position `own`, by its id or, without an id, by its
+ * name.
+ */
 const membersCondition = ({ link, texts, name }: MasterList): string => {
   const named = texts.map((text) => `employee.${text} = own.${name}`).join(' OR ')
   return `employee.company_id = own.company_id
@@ -96,7 +99,7 @@ export function updateMaster(ctx: Ctx, list: MasterList, id: string, data: Data)
 }
 
 function renameMembers({ link, texts, name }: MasterList, stored: Master, newName: string): void {
-  // A text column is changed for employees linked by id, and for those in whom it holds the old name.
+  // Employees are linked by id, or only by the old name in the text column.
   for (const text of texts)
     db.run(
       `UPDATE employees SET ${text} = ?
@@ -112,8 +115,7 @@ export function deleteMaster(ctx: Ctx, list: MasterList, id: string) {
   const { messages } = list
   const { code, employees_count, positions_count = 0, ...stored } = approvedMaster(ctx, list, 'DELETE', id)
   const name = stored[list.name] ?? ''
-  // First what can never be removed, then what can be moved. Otherwise users would move employees for
-  // nothing.
+  // Payroll runs first, because they can never be removed. Otherwise users would move the employees in vain.
   const run = payrollRunOf(id)
   if (messages.hasPayrollRun && run) throw new Refusal(messages.hasPayrollRun(name, run.code))
   if (employees_count > 0) throw new Refusal(messages.hasEmployees(name, employees_count))

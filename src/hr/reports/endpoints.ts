@@ -11,8 +11,6 @@ import {
 import type { ReportFilters } from './report.ts'
 import { getEmployeeHistoryReport, getEmployeeRegisterReport, getHeadcountReport } from './staff.ts'
 
-/* Request handlers for the staff reports. No route uses them, so these reports cannot be reached. */
-
 type Report = (companyId: string, filters: ReportFilters, actor: Ctx) => object
 
 /**

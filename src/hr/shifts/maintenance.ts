@@ -138,7 +138,7 @@ function codeOf(companyId: string, data: Data, stored?: WorkShift): string {
   return code
 }
 
-/** Fields missing from the form keep the stored value, or get the usual one. */
+/** Fields missing from the form keep the stored value, or get the default of a new shift. */
 function valuesOf(data: Data, stored?: WorkShift): Row {
   const usual = stored ?? { ...DEFAULT_SCHEDULE, break_minutes: 60 }
   const minutes = (
@@ -175,7 +175,7 @@ function timesOf(data: Data, stored?: WorkShift): Row {
   return { start_time, end_time, is_overnight, standard_hours: hours > 0 ? round(hours) : span }
 }
 
-/** Unless the form sends a weekend, new working days determine it: all other days. */
+/** If the form sends working days but no weekend, all other days become the weekend. */
 function daysOf(data: Data, stored?: WorkShift): Row {
   const said = dayList(data.working_days, stored)
   const working = said ?? stored?.working_days_list ?? WORKING_DAYS

@@ -19,8 +19,9 @@ export const MISSING_BILL = 'شجرة المنتج (BOM) غير موجودة.'
 export type BomCostSyncResult = ReturnType<typeof syncBomCostToProduct>
 
 /**
- * Makes an active bill the only active one of its product. If the product has no stock, it also takes over
- * the bill's cost. Sale prices stay, and products made of this one are not updated.
+ * Deactivates the other bills of the product, and sets the product's cost to that of this bill unless the
+ * product is in stock. Does nothing for an inactive bill. Sale prices stay, and products made from this one
+ * are not updated.
  */
 export function syncBomCostToProduct(ctx: Ctx, bomId: string) {
   const { companyId } = ctx
@@ -139,7 +140,7 @@ export function syncNewestBill(ctx: Ctx, productId: string): BomCostSyncResult |
   return newest ? syncBomCostToProduct(ctx, newest.id) : null
 }
 
-/** Updates the products that are made of a component, after the component's cost has changed. */
+/** Updates the products that contain a component. To be called after the component's cost has changed. */
 export const syncActiveBomsForRawMaterial = (ctx: Ctx, rawMaterialId: string): BomCostSyncResult[] =>
   syncActiveBills(ctx, {
     sql: 'id IN (SELECT bom_id FROM bom_items WHERE raw_material_id = ?)',

@@ -19,7 +19,8 @@ import { type BomCostSyncResult, MISSING_BILL, syncBomCostToProduct, syncNewestB
 import { readBill } from './form.ts'
 
 /**
- * `costSync` says whether the product took over the bill's cost; null if no bill of the product is active.
+ * `costSync` says whether the bill's cost was copied to the product; null if no bill of the product is
+ * active.
  */
 export type WrittenBom = BomView & { costSync: BomCostSyncResult | null }
 

@@ -191,8 +191,8 @@ interface Scrap {
 }
 
 /**
- * Scrap from logs and allocations. An allocation that equals the scrap of the issues is the same loss and
- * does not count again.
+ * Scrap from logs and allocations. An allocation that equals the scrap of the issues records the same loss,
+ * so it is left out.
  */
 function recordedScrap(logged: Scrap, allocated = 0, issuesScrap: number): Scrap {
   const isInIssues = exceeds(issuesScrap) && Math.abs(issuesScrap - allocated) <= CENT
@@ -224,7 +224,8 @@ function classifyIssue(
   const isPackaging = isPackaged(issue)
   const scrapPercentage = basePlannedQty > 0 ? (plannedScrapQty / basePlannedQty) * 100 : 0
   const netIssuedQty = Math.max(0, issue.issued_quantity - issue.returned_quantity)
-  // If exactly the need without scrap was issued, scrap recorded elsewhere came on top.
+  // If the issue covers exactly the need without scrap, the scrap recorded elsewhere is not part of the
+  // issue.
   const isNetNeed = basePlannedQty > 0 && isEqual(netIssuedQty, basePlannedQty)
 
   let scrapQty = issue.scrap_quantity || logged.quantity

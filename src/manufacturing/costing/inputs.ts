@@ -168,8 +168,8 @@ export function requireCostingInput(companyId: string, orderId: string): OrderCo
 }
 
 /**
- * Until its release an order plans what its bill says today, at today's costs. After that, its own lines are
- * the plan.
+ * Until the release, the plan of an order is computed from its bill, at today's costs. From the release on,
+ * the order's own lines are the plan.
  */
 function materialsOfOrder(
   { keeps_plan, batches }: CostedOrder,

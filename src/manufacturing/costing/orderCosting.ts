@@ -13,6 +13,12 @@ import { TOLERANCE } from '../requests.ts'
 import { type ClassifiedMaterialIssue, classifyOrderMaterialIssues } from './classification.ts'
 import { type CostedOrder, type OrderCostingInput, requireCostingInput } from './inputs.ts'
 
+/*
+ * Computes the planned and actual costs of production orders. `inputs.ts` reads the stored data, `plan.ts`
+ * derives the planned materials from the bill, and `classification.ts` splits the issued ones into good
+ * material, packaging and scrap.
+ */
+
 export type ProductionOrderCosting = ReturnType<typeof costOrder>
 
 /** `costOrder` without materials and allocations. */
@@ -233,8 +239,9 @@ export function costFigures(input: OrderCostingInput, materials = materialsOf(in
 }
 
 /**
- * Cost per good piece: of a completed order its total cost divided by what it produced, of a running one the
- * average cost of its receipts. Orders of earlier versions may have produced goods without a receipt.
+ * Cost per good piece. For a completed order: its total cost divided by the produced quantity. For others:
+ * the average cost of the receipts, if there are any. Orders of earlier versions may have produced goods
+ * without a receipt.
  */
 function unitCostOf({ order, received }: OrderCostingInput, actualTotal: number): number {
   if (order.status !== 'COMPLETED' && received.quantity > 0) return received.cost / received.quantity

@@ -13,8 +13,8 @@ import type { Product } from '../../stock/products/products.ts'
 import { withCostsOfYear } from '../../stock/yearCosts.ts'
 
 /**
- * The SQL in which sales and sales returns differ. A return's unit price is rounded and excludes tax, so its
- * gross amount is computed from the line's total.
+ * The SQL that differs between sales and sales returns. The unit price of a return is rounded and excludes
+ * tax, so the gross amount is computed from the line's total.
  */
 const DOCUMENTS = {
   sales: {
@@ -328,7 +328,7 @@ function profitabilityRow(
     grossMarginPercentage: netRevenue > 0 ? ratio(grossProfit, netRevenue) : 0,
     markupPercentage: costOfGoodsSold > 0 ? ratio(grossProfit, costOfGoodsSold) : 0,
     isProfitable: grossProfit >= 0,
-    /** Sales and returns can cancel out to 0, so the sums do not tell this. */
+    /** The sums do not show this, because sales and returns can cancel each other out. */
     isTraded: (sold ?? returned) !== undefined || costChange !== 0,
   }
 }

@@ -11,12 +11,9 @@ import {
   MIN_DIFFERENCE,
 } from '../../stock/replenishment/valuation.ts'
 
-/*
- * A report without a route: the program does not call it.
- */
-
 /**
  * Compares stock and work in progress with their ledger accounts, and the ledger's debits with its credits.
+ * No route offers this report; only tests call it.
  */
 export function getManufacturingReconciliationReport(companyId: string) {
   const decimals = bookDecimals(companyId)

@@ -20,8 +20,8 @@ export interface ReturnValuation {
 }
 
 /**
- * Unit cost of returned goods: what they cost when they left, if a move, issue or purchase tells it,
- * otherwise the product's current cost.
+ * Unit cost of returned goods: the cost of the stock move, production issue or purchase that the request
+ * names, otherwise the product's current cost.
  */
 export function determineReturnOrReversalValuation(companyId: string, params: Data): ReturnValuation {
   const field = (name: string) => textOf(readField(params, name))

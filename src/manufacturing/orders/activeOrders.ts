@@ -35,8 +35,8 @@ export function activeWithin({ dateFrom, dateTo }: Days, orders = 'own'): SqlCla
 }
 
 /**
- * `activeWithin` for a year, plus orders entered by its end for a later year, and drafts entered in it for an
- * earlier one.
+ * The orders listed in a fiscal year: those active in it, those entered by its end that start later, and
+ * drafts entered in it with any dates.
  */
 export function ofYear(
   { start_date, end_date }: Record<'start_date' | 'end_date', string>,

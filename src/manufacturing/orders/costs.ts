@@ -16,7 +16,7 @@ import {
 import { type Data, readField, readOptionalAmount } from '../requests.ts'
 import type { WipEvent } from './entries.ts'
 import { type Movement, postOrderMovement } from './movement.ts'
-import { addToOrder, type ProductionOrderDetails } from './orders.ts'
+import { addToOrder, type OrderFigure, type ProductionOrderDetails } from './orders.ts'
 import { addToWip, takeFromWip } from './wip.ts'
 
 /** Common to the movements that add costs other than materials. */
@@ -123,7 +123,7 @@ export const recordDirectLaborAndOverhead = (ctx: Ctx, orderId: string, data: Da
 
 interface AllocationKind {
   event: WipEvent
-  cost: Parameters<typeof addToOrder>[1] extends Partial<Record<infer Figure, number>> ? Figure : never
+  cost: OrderFigure
   hours?: 'actual_labor_hours' | 'actual_machine_hours'
 }
 

@@ -167,7 +167,8 @@ function issueItem(
 ): void {
   const { product, quantity, unitCost, isCostSaid, lotId } = item
   if (lotId) takeFromLot(product, lotId, quantity, allowsNegative)
-  // Also for services, which have no stock move: their cost was booked as an expense so far.
+  // Also for services: they have no stock move, but their issue credits the stock account. The settlement
+  // corrects that account for products that are registered here.
   rememberStockBefore(causeOf(ctx, date), product.id)
   const goods = { productId: product.id, warehouseId: warehouse.id, quantity }
   if (keepsStock(product))

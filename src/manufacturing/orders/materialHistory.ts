@@ -5,7 +5,7 @@ import { TOLERANCE } from '../requests.ts'
 import { changesOf } from './lines.ts'
 import { costUsedFor, remainingInProduction } from './materials.ts'
 
-/** Tolerance for comparing costs, because unit costs are stored rounded. */
+/** Costs that differ by no more than this are equal, because unit costs are stored rounded. */
 export const CENT = 0.01
 
 /** An event in the history of one material of an order, or a receipt of the order's finished goods. */
@@ -53,9 +53,10 @@ export const eventsOf = (order: ProductionOrder, materialId: string): OrderEvent
 /**
  * Replays the history of a material in memory, by the rules of the first posting. Returns the cost that each
  * event added or took, and the resulting line.
- * Users may have entered the cost of returns and scrap themselves. These events keep their cost: the first
- * replay detects and returns them. Pass them on when replaying at other prices, at which they cannot be
- * detected.
+ *
+ * Returns and scrap whose cost a user has entered keep that cost. A replay at the stored prices detects them
+ * and returns their ids as `entered`. A replay at other prices cannot detect them and needs these ids as
+ * `knownEntered`.
  */
 export function replayEvents(
   own: ProductionOrder,

@@ -207,4 +207,4 @@ export function addToOrder(orderId: string, amounts: Partial<Record<OrderFigure,
   )
 }
 
-type OrderFigure = Extract<keyof ProductionOrder, `${string}_cost` | `actual_${string}_hours`>
+export type OrderFigure = Extract<keyof ProductionOrder, `${string}_cost` | `actual_${string}_hours`>

@@ -65,7 +65,7 @@ const RECEIPT: Movement<Receipt, Received> = {
   },
   write(ctx, order, receipt, date) {
     const { quantity, rejected, warehouseId, isFinal } = receipt
-    // First, because the goods take their share of labour and overhead from work in progress.
+    // Before `absorbCost`, so that the goods take their share of labour and overhead as well.
     ensureAutomaticCostAllocations(ctx, order.id, date)
     const cost = absorbCost(order, quantity)
     const unitCost = cost / quantity
@@ -114,9 +114,9 @@ function readQuantity(order: ProductionOrderDetails, data: Data): number {
 }
 
 /**
- * The cost that received goods take out of the order. Of each material they take a share by the pieces that
- * it is enough for, of labour and other costs a share by the pieces still to be made. The last goods take
- * everything that is left.
+ * Returns the cost that received goods take out of work in progress, and adds their share of each material to
+ * its `used_cost`. The cost of a material is spread over the pieces that the issued quantity is enough for,
+ * all other costs over the pieces still to be made. The last goods take everything that is left.
  */
 function absorbCost(order: ProductionOrderDetails, quantity: number): number {
   const held = heldInWip(order.id)

@@ -23,10 +23,10 @@ import { changesOf, storedLine } from './lines.ts'
 import { CENT, eventsOf, type OrderEvent, replayEvents } from './materialHistory.ts'
 
 /*
- * An issue costs what its material costs on that day. If this cost changes later, because a purchase is
- * corrected, voided or entered late, the order's history of the material is replayed at the old and at the
- * new price. Each difference follows the material: into the warehouse that it was returned to, into scrap,
- * into finished goods, or into the rest in work in progress.
+ * Materials are issued at their cost on the day of the issue. If a purchase is corrected, voided or entered
+ * late, that cost changes. `replayEvents` then replays the order's history of the material at the old and at
+ * the new price. The difference is booked where the material has gone: to the warehouse that it was returned
+ * to, to scrap, to finished goods, or to work in progress.
  */
 
 registerProduction(priceIssues)
@@ -118,8 +118,8 @@ function reprice(
 }
 
 /**
- * Earlier versions charged goods with less than their share of the material. The difference is reduced by the
- * same ratio.
+ * The share of its material cost that a receipt was charged with. Below 1 only for receipts of earlier
+ * versions; their difference is reduced by the same factor.
  */
 const bookedShare = ({ kind, quantity, unitCost }: OrderEvent, cost: number): number =>
   kind === 'receipt' && quantity * unitCost < cost - CENT ? (quantity * unitCost) / cost : 1

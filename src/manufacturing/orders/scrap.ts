@@ -72,7 +72,8 @@ const SCRAP: Movement<Scrap, object> = {
     })
     addToOrder(order.id, { scrap_cost: cost, actual_scrap_cost: cost })
     const warehouseId = warehouse_id ?? order.source_warehouse_id
-    // Recoverable scrap is posted to the stock account but has no stock move.
+    // Recoverable scrap debits the stock account but has no stock move. The settlement corrects that account
+    // for products that are registered here.
     rememberStockBefore(causeOf(ctx, date), productId)
     takeFromWip(ctx, order, { event: 'RECOVERABLE_SCRAP', amount: recoverable, date, warehouseId })
     takeFromWip(ctx, order, { event: 'SCRAP_EXPENSE', amount: cost - recoverable, date })

@@ -37,8 +37,8 @@ export function addToWip(ctx: Ctx, order: Order, posting: WipPosting): string | 
 const LOSSES: readonly WipPosting['event'][] = ['SCRAP_EXPENSE', 'VARIANCE_FLUSH']
 
 /**
- * Takes a cost out of an order, at most what it still holds. Of other events than losses, the excess is
- * posted to the variance account.
+ * Takes a cost out of an order, at most what the order still holds. The excess is dropped for `LOSSES`, and
+ * posted to the variance account for all other events.
  */
 export function takeFromWip(ctx: Ctx, order: Order, posting: WipPosting): string | null {
   const { event } = posting

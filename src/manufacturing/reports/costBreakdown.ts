@@ -19,8 +19,8 @@ import { buildRow, columnsOf, percent, shownPercent, totals } from './rows.ts'
 import type { ReportRun } from './run.ts'
 
 /**
- * A cost in percent of the order's total. The shares can exceed 100 % in sum, because recovered scrap reduces
- * only the total.
+ * A cost in percent of the order's total. The shares of an order can add up to more than 100 %, because
+ * recovered scrap reduces only the total.
  */
 const shareOf = (read: (costing: ProductionOrderFigures) => number) =>
   unlessCancelled((costing) => percent(read(costing), costing.totalActualProductionCost))

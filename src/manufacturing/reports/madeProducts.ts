@@ -12,8 +12,7 @@ export const ORDER_DAY: DateRule = {
 }
 
 /**
- * Products of the orders, and of their receipts, that match all conditions. The conditions refer to an order
- * as `condition`.
+ * Products of the orders that match all conditions, and of their receipts. The alias of the order is `own`.
  */
 export function productsMade(
   companyId: string,

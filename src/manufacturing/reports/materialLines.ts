@@ -51,7 +51,7 @@ interface ConsumedLine extends Pick<UsedMaterial, 'material' | 'product'> {
   line: StoredIssue
 }
 
-/** Orders by number. The conditions refer to an order as `condition`. */
+/** The orders that match all conditions, by number. The alias of the order is `own`. */
 export function consumingOrders(
   run: ReportRun,
   direction: 'ASC' | 'DESC',

@@ -55,11 +55,11 @@ export interface OrderSelection extends StatusRule {
   /** Leaves out orders whose product or bill was deleted. */
   join?: readonly ('product' | 'bom')[]
   /**
-   * `condition` matches the order's own warehouses; `links` also those of its issues and receipts, and those that
+   * `own` matches the order's own warehouses; `links` also those of its issues and receipts, and those that
    * stock its product.
    */
   warehouse: 'links' | 'own'
-  /** SQL; the alias of the order is `condition`. */
+  /** SQL; the alias of the order is `own`. */
   sort: string
 }
 
@@ -152,7 +152,7 @@ const LINKED_WAREHOUSE = `${OWN_WAREHOUSE}
   OR own.product_id IN (SELECT product_id FROM product_warehouses WHERE warehouse_id = ? AND company_id = ?
     UNION SELECT product_id FROM warehouse_stock WHERE warehouse_id = ? AND company_id = ?)`
 
-/** The condition for the warehouse filter. It refers to an order as `condition`. */
+/** The condition for the warehouse filter. The alias of the order is `own`. */
 export function ofWarehouse(
   { companyId, filters }: ReportRun,
   how: OrderSelection['warehouse'],

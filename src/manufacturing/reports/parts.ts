@@ -22,7 +22,10 @@ interface Moved {
 export const isIn = ({ dateFrom, dateTo }: DateRange, day: string): boolean =>
   (!dateFrom || day >= dateFrom) && (!dateTo || day <= dateTo)
 
-/** If nothing has moved, everything counts for the day on which the order began or is planned to begin. */
+/**
+ * If nothing has moved, the whole quantity counts for `startDay`, on which the order began or is planned to
+ * begin.
+ */
 export function shareInRange(
   range: DateRange,
   moved: readonly Moved[],

@@ -68,8 +68,8 @@ export async function getProductProfitabilityAndMargin(run: ReportRun) {
 }
 
 /**
- * The products that match the filters. The fiscal year is passed on only for the product costs, because the
- * range of days is already known.
+ * The products that match the filters. The dates come from the range of the report, so the fiscal year is
+ * needed only for the cost of the products.
  */
 async function earnings(run: ReportRun): Promise<ProductProfitabilityRow[]> {
   const { companyId, filters, range } = run

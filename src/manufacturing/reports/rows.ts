@@ -3,13 +3,13 @@ import { matchesSearch } from '../../../core/reportMatching.ts'
 
 type Names = string | readonly string[]
 
-/** How a value is rounded: as company money, as a percentage, to four decimals, or not at all (null). */
+/** How a value is rounded: as money, as a percentage, to four decimals, or not at all (null). */
 type Rounding = 'money' | 'percent' | 4 | null
 
 /** One value of a row: its name or names, its rounding, and the member or function that it is read from. */
 export type Column<Source> = readonly [
   names: Names,
-  exactness: Rounding,
+  rounding: Rounding,
   read: keyof Source | ((source: Source) => unknown),
 ]
 
@@ -19,9 +19,9 @@ type NameIn<Entry> = Entry extends readonly [infer Given, ...unknown[]]
     : Given
   : never
 
-type ValueUnder<Source, Entry, Name> = Entry extends readonly [infer Given, infer Exactly, infer Read]
+type ValueUnder<Source, Entry, Name> = Entry extends readonly [infer Given, infer Places, infer Read]
   ? Name extends NameIn<readonly [Given]>
-    ? Exactly extends null
+    ? Places extends null
       ? Read extends (source: never) => infer Value
         ? Value
         : Read extends keyof Source

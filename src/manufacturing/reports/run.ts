@@ -151,9 +151,7 @@ export class ReportRun {
     return this.#materialLines.of(orderId) ?? []
   }
 
-  /**
-   * The days of stock moves take precedence over the recorded start and end, and these over the planned ones.
-   */
+  /** By the order's stock moves, otherwise by the recorded start and end, otherwise as planned. */
   workDays(order: StoredDays): WorkDays {
     const { first, last } = this.#movedDays.of(order.id) ?? {}
     const { started_at, completed_at } = order
@@ -170,8 +168,8 @@ export class ReportRun {
   }
 
   /**
-   * The share from `used`. Faster, because most orders have all their moves in the range and need no look at
-   * the material.
+   * Only the share, which is faster: most orders have all their moves in the range, so the moves of the
+   * material need not be checked.
    */
   usedShare(orderId: string, productId: string): number {
     return this.#isWithin(orderId) ? 1 : this.used(orderId, productId).share

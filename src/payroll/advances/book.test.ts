@@ -164,5 +164,5 @@ it('instalments, advances and ledger agree after each random step', () => {
   }
   assertBooksAgree()
   const hardlyDone = Object.keys(STEPS).filter((step) => (done.get(step) ?? 0) < 5)
-  assert.deepEqual(hardlyDone, [], 'Most of these steps were refused.')
+  assert.deepEqual(hardlyDone, [], 'These steps succeeded fewer than five times.')
 })

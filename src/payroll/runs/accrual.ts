@@ -1,6 +1,6 @@
 /**
- * The journal entry of a payroll run: expenses, against what each employee is owed and what is deducted for
- * advances.
+ * The journal entry of a payroll run. It debits the expenses, and credits what each employee is owed and what
+ * is deducted for advances.
  */
 import { round } from '../../../core/numbers.ts'
 import { bookDecimals } from '../../company/localization.ts'
@@ -16,9 +16,9 @@ import { paidByHand } from './paidByHand.ts'
 import { readBreakdown } from './records.ts'
 import { type NamedRecord, type PayrollRun, paidPeriod, recordsOf } from './runs.ts'
 
-/** Start of the memo for withheld amounts. It tells these lines from expenses on the same account. */
+/** Start of the memo for withheld amounts. Distinguishes these lines from expenses on the same account. */
 export const WITHHELD_MEMO = 'مستقطعات وجزاءات إدارية من الأجور'
-/** Start of the memo for recovered advances. It tells these lines from pay on the employee's account. */
+/** Start of the memo for recovered advances. Distinguishes these lines from pay on the employee's account. */
 export const RECOVERED_MEMO = 'استقطاع أقساط سلف من الراتب'
 
 export interface Accrual {

@@ -1,4 +1,4 @@
-/** The notes of a calculated run about employees who get no pay, or another amount than before. */
+/** Finds employees whose pay in a calculated run is missing or unexpected, for the notes of the run. */
 import { addMonths } from '../../../core/months.ts'
 import { db } from '../../db/connections.ts'
 import { paidByHand } from './paidByHand.ts'
@@ -42,9 +42,10 @@ function reversedPay({ company_id, payroll_year, payroll_month }: PayrollRun): M
 }
 
 /**
- * Employees who worked in the month of a run and belong to it, or to another run of the month that is already
- * calculated. The database does not say since when an employee is suspended: a suspended one counts if hired
- * in the month, recorded as present, or paid the month before.
+ * Employees who worked in the month and belong to this run, or to another run of the month that is already
+ * calculated. The database does not store when an employee was suspended. Suspended employees therefore count
+ * if they were hired in the month, have a check-in in it, or were paid the month before (or if no pay was
+ * recorded for that month).
  */
 function presentStaff(run: PayrollRun): { id: string; name: string }[] {
   const { id, company_id, payroll_year, payroll_month, pay_period_start: start, pay_period_end: end } = run

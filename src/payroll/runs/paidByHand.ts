@@ -4,9 +4,9 @@ import { db } from '../../db/connections.ts'
 import type { PayrollRun } from './runs.ts'
 
 /**
- * What employees have earned in a month by posted pay that was entered by hand. Pay that was posted while a
- * run had already paid the employee is left out: it was meant as an addition, and stays one if the run is
- * repeated.
+ * The pay for a month that was entered by hand and posted, by employee. A payroll run deducts it from the
+ * salary. Pay that was posted after a run had paid the employee, and before that run was reversed, is left
+ * out: it was additional pay, and stays additional if the run is repeated.
  */
 export function paidByHand({
   company_id,

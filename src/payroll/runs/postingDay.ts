@@ -16,8 +16,8 @@ const hasSameEmployee = (runId: string): SqlClause => ({
 
 /**
  * The day on which a run is posted; normally the intended one. If an earlier run of the month was reversed in
- * a later fiscal year, its expense stays in the old year and is missing in the later one, so the new run is
- * posted on the day of the reversal.
+ * a later fiscal year, the old year keeps the expense and the later year has the reversal. The new run is
+ * then posted on the day of the reversal and offsets it.
  */
 export function postingDay(
   { id, company_id, payroll_month, payroll_year }: PostedRun,

@@ -94,7 +94,7 @@ function entryOf({ component, amount }: PayLine) {
 const instalmentEntry = ({ instalment, amount }: { instalment: PayrollInstalment; amount: number }) => ({
   ...instalment,
   /**
-   * The amount that would be deducted. It is lower than the rest of the instalment if the advance owes less.
+   * The amount that would be deducted. Lower than `remaining_amount` if the advance or the pay is too low.
    */
   amount,
   requires_review_before_posting: true,

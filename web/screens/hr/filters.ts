@@ -68,7 +68,7 @@ export function filterSelect(
     >${selectOptions(rows, { stored: isListed ? filters[filter] : rows[0] && all === undefined ? rows[0].id : '', none: all })}</select>`
 }
 
-/** Redraws a tab but keeps its lists, until their new rows have been loaded. */
+/** Redraws a tab but keeps the elements that match `lists` until their new rows have been loaded. */
 export function renderAround(view: Element, lists: string, content: Html): void {
   const shown = [...view.querySelectorAll(lists)]
   render(view, content)

@@ -160,7 +160,7 @@ function employeeBadge(employee: Employee) {
   return badge(...(STATES[employee.status || 'ACTIVE'] ?? [employee.status, 'success']))
 }
 
-/** Colours what the company owes an employee as due, and what an employee owes the company differently. */
+/** CSS class for the balance of an employee's account: above 0 the company owes the employee. */
 export function balanceClass(balance: unknown): string {
   const amount = numberOrZero(balance)
   return amount > 0 ? 'text-warning' : amount < 0 ? 'text-info' : ''

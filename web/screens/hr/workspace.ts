@@ -1,3 +1,4 @@
+/** The staff workspace: employees, departments, positions, shifts, attendance and leave. */
 import {
   callButton,
   drawWorkspace,

@@ -116,8 +116,8 @@ const statusFields = (stored: Employee): Html => html`
   </div>`
 
 /**
- * A terminated employee needs a last working day, up to which pay is computed. A status of someone who works
- * again also reactivates the employee.
+ * Keeps other fields consistent with the status: a terminated employee needs a last working day, up to which
+ * pay is computed, and only current employees are active.
  */
 function followStatus(form: HTMLFormElement): void {
   const field = <Control extends Element>(name: string) => form.elements.namedItem(name) as Control & Element

@@ -32,7 +32,7 @@ export const lineFigures = (line: { quantity: unknown; scrap_percentage: unknown
     unitCost: numberOrZero(line.standard_cost),
   })
 
-/** Not rounded, because a spice may cost a tenth of a cent per batch, in each of a thousand batches. */
+/** Not rounded, because a tenth of a cent per batch adds up over a thousand batches. */
 const totalOf = <Row>(rows: readonly Row[], read: (row: Row) => number): number =>
   rows.reduce((total, row) => total + read(row), 0)
 

@@ -1,5 +1,5 @@
 /**
- * Shows the estimated cost of a bill while it is edited, and what another quantity than one batch would take.
+ * Shows the estimated cost of a bill while it is edited, and the materials and cost for any other quantity.
  */
 import { numberOrZero } from '../../../../core/numbers.ts'
 import { moneyText } from '../../../engines/index.ts'

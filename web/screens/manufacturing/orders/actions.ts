@@ -99,7 +99,8 @@ function confirmCancellation(order: ProductionOrderDetails, isProtected: boolean
       const reason = fields.reason.trim()
       const password = fields.managerPassword?.trim()
       const approval = password ? { adminApproval: { password, reason } } : {}
-      // Lets the server refuse if another user has issued materials meanwhile, which would go back unnoticed.
+      // Lets the server refuse if another user has issued materials meanwhile, which the cancellation would
+      // return.
       const asRead = pickFields(order, 'has_issued_materials')
       return callApi('POST', `${pathOf(id)}/cancel`, { reason, ...approval, asRead })
     },
