@@ -37,14 +37,14 @@ const addAuditLogFor = (companyId: string) =>
 const OWN_RECORDS = {
   company: COMPANY,
   user: CLERK,
-  order: queueCommandFor(COMPANY, CLERK),
-  act: addAuditLogFor(COMPANY),
+  command: queueCommandFor(COMPANY, CLERK),
+  auditLog: addAuditLogFor(COMPANY),
 }
 const OTHER_RECORDS = {
   company: OTHER_COMPANY,
   user: OTHER_ADMIN,
-  order: queueCommandFor(OTHER_COMPANY, OTHER_ADMIN),
-  act: addAuditLogFor(OTHER_COMPANY),
+  command: queueCommandFor(OTHER_COMPANY, OTHER_ADMIN),
+  auditLog: addAuditLogFor(OTHER_COMPANY),
 }
 type RecordKind = keyof typeof OWN_RECORDS
 
@@ -115,9 +115,9 @@ const ROUTES: Record<string, 'primary' | 'all' | { keys?: string; of?: RecordKin
     keys: 'users:reset_password companies:manage_users',
     of: 'company',
   },
-  'GET remote-commands/:id': { of: 'order' },
+  'GET remote-commands/:id': { of: 'command' },
 
-  'GET audit-logs/:id': { keys: 'audit:view_logs', of: 'act' },
+  'GET audit-logs/:id': { keys: 'audit:view_logs', of: 'auditLog' },
   'POST audit-logs/reset': 'primary',
   'GET audit-logs': { keys: 'audit:view_logs' },
 

@@ -21,7 +21,7 @@ function repeatsFor(work: () => void): number {
 
 const median = (values: number[]): number => values.sort((a, b) => a - b)[values.length >> 1] ?? 0
 
-/** Prints the time of `ours` as a multiple of the baseline `bare`, with the agreed limit. */
+/** Prints how many times as long `ours` takes as the baseline `bare`, with the agreed limit. */
 export function compare(name: string, ours: () => void, bare: () => void, limit: number): void {
   const repeats = [repeatsFor(ours), repeatsFor(bare)] as const
   const times = Array.from(

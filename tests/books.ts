@@ -1,3 +1,4 @@
+/** Assertions that stored balances, quantities and pay agree with the entries and moves they follow from. */
 import assert from 'node:assert/strict'
 import { round } from '../core/numbers.ts'
 import { REFERENCE_TYPE_LABELS_AR } from '../core/referenceTypes.ts'

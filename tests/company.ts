@@ -1,5 +1,5 @@
-// Test files import this module before they write to the database, which must never be the one with real
-// books.
+// Test files import this module before they write to the database. Without a home folder of their own, they
+// could write to real books.
 if (!process.env.QORVELIUM_HOME)
   throw new Error(
     'Tests need their own home folder and the prepared database: run them with "npm test FILE".',

@@ -23,7 +23,7 @@ it('setting up a year takes over the documents that earlier versions posted in a
   assertStockValueAgrees()
 })
 
-it('stock value and inventory accounts agree after each act in two years, and switching years changes nothing', async () => {
+it('stock value and inventory accounts agree after each action in two years, and switching years changes nothing', async () => {
   const done = await performRandomActs(400)
   for (const name of Object.keys(ACTS)) assert.ok((done.get(name) ?? 0) > 1, `Too seldom: ${name}`)
 })

@@ -31,7 +31,7 @@ function forgetDifferences(): void {
   recomputeAccountDays(db)
 }
 
-it('stock value and inventory accounts agree after each act, while the company works in the earlier year', async () => {
+it('stock value and inventory accounts agree after each action, while the company works in the earlier year', async () => {
   const live = (steps: number) => Array.from({ length: steps }, () => performRandomAct(ACTS))
   live(250)
   postNextYearEarly(100)

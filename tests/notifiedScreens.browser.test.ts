@@ -1,5 +1,5 @@
 /**
- * Screens follow the work of other users: for every act, each screen that shows changed data must be
+ * Screens follow the work of other users: after each action, every screen that shows changed data must be
  * notified.
  */
 import assert from 'node:assert/strict'
@@ -87,7 +87,10 @@ async function subscribeToEvents(): Promise<() => Promise<LiveEvent[]>> {
   }
 }
 
-/** An act for each module, with the request that a page would send. Some build on records of earlier acts. */
+/**
+ * An action for each module, with the request that a page would send. Some build on records of earlier
+ * actions.
+ */
 function actsOfAllModules(): Record<string, () => Promise<unknown>> {
   const made: Record<string, string> = {}
   const goods = async (rate: string) => {
@@ -229,7 +232,7 @@ function actsOfAllModules(): Record<string, () => Promise<unknown>> {
   }
 }
 
-it('notifies every screen that shows data changed by an act', async () => {
+it('notifies every screen that shows data changed by an action', async () => {
   const screens = await addressesOfScreens()
   const addresses = [...screens.values()].reduce((all, some) => all.union(some))
   const read = async () => {

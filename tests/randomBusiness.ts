@@ -44,7 +44,7 @@ ctx.clientLocalDate = '2027-01-20'
 settings.write(COMPANY, 'allow_negative_stock', 'true', 'inventory')
 const GOODS = [FLOUR, BAG, SALT, BREAD]
 const WAREHOUSES = [STORE, SHOP]
-/** A service. Random acts also turn it into goods, and the salt into a service. */
+/** A service. Random actions also turn it into goods, and the salt into a service. */
 const GRINDING = 'prd_grinding'
 insertRow('products', { id: GRINDING, company_id: COMPANY, name: GRINDING, item_type: 'SERVICE' })
 
@@ -61,7 +61,10 @@ for (const { parties } of Object.values(SIDES))
   insertRow(parties, { id: parties, company_id: COMPANY, code: parties, name: parties })
 const recipe = addBill()
 
-/** The year that the company works in. Some documents have dates in the year before or after it. */
+/**
+ * The year that the company works in, 2026 or 2027: `4053 - year` is the other one. Some documents have dates
+ * in that other year.
+ */
 let year = 2026
 const randomDateIn = (of: number): string => `${of}-0${1 + randomBelow(9)}-${10 + randomBelow(19)}`
 const randomDate = (): string => randomDateIn(randomBelow(6) === 0 ? 4053 - year : year)
@@ -226,8 +229,8 @@ async function assertSwitchingYearsChangesNothing(after: string): Promise<void> 
 }
 
 /**
- * Performs random acts and counts them by name. After each, the difference between stock value and accounts
- * must be as small as before, in all years.
+ * Performs random actions and counts them by name. After each, the difference between stock value and
+ * accounts must be as small as before, in all years.
  */
 export async function performRandomActs(steps: number): Promise<ReadonlyMap<string, number>> {
   const done = new Map<string, number>()
@@ -274,7 +277,7 @@ export function switchToEarlierYear(): void {
   if (year !== 2026) ACTS['another year']?.()
 }
 
-/** From now on, random acts void only those purchases that meet a condition. */
+/** From now on, random actions void only those purchases that meet a condition. */
 export function limitVoidedPurchases(purchases: string): void {
   voidable = `${posted} AND (${purchases})`
 }

@@ -16,7 +16,7 @@ import { ctxOf } from './users.ts'
 import { waitForValue } from './waiting.ts'
 import { chooseListOptions, DIALOG, fillField, SUBMIT, type Walker, walkTabs } from './walk.ts'
 
-/** The number of random acts in a form, and in one with fields that choose records. */
+/** The number of random actions in a form, and in one with fields that choose records. */
 const ACTS_PER_FORM = 12
 const ACTS_WITH_CHOICES = 45
 /** A response is held back for this many key presses at most. */
@@ -59,7 +59,10 @@ const NAMES = ['products', 'customers', 'suppliers', 'employees', 'accounts']
   .map((table) => `SELECT id, ${table === 'accounts' ? 'name_ar' : 'name'} AS name FROM ${table}`)
   .join(' UNION ALL ')
 
-/** The acts of a user with their relative frequencies. Those not listed in `#act` are single keys. */
+/**
+ * The actions of a user with their relative frequencies. Except for back, scan, go and search, they are
+ * single keys.
+ */
 const ACT_FREQUENCIES = {
   Tab: 5,
   back: 1,
@@ -204,14 +207,14 @@ class Typist {
     this.#newCode = String(800_000 + seed)
   }
 
-  /** Records each fault once, because it usually persists during the next acts. */
+  /** Records each fault once, because it usually persists during the next actions. */
   #recordFault(fault: string): void {
     if (this.#blamed.has(fault)) return
     this.#blamed.add(fault)
     faults.push(`${this.#form}: ${fault} after ${this.#done.slice(-6).join(', ')}`)
   }
 
-  /** Performs random acts and checks the form after each. Returns whether the form is still open. */
+  /** Performs random actions and checks the form after each. Returns whether the form is still open. */
   async type(): Promise<boolean> {
     // Add a product while the form is open, as a colleague would.
     addProduct(this.#newCode, `صنف ${this.#newCode}`)

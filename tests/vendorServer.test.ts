@@ -9,10 +9,10 @@ import { it } from 'node:test'
 import { appPaths } from '../src/db/paths.ts'
 import { startServer, type TestServer } from './harness.ts'
 
-const PASSWORD = 'Maker-2026'
+const PASSWORD = 'Vendor-2026'
 const env = {
-  QORVELIUM_HOME: join(appPaths().home, 'maker'),
-  QORVELIUM_SUPERADMIN_EMAIL: 'maker@platform.example',
+  QORVELIUM_HOME: join(appPaths().home, 'vendor'),
+  QORVELIUM_SUPERADMIN_EMAIL: 'vendor@platform.example',
   QORVELIUM_SUPERADMIN_PASSWORD: PASSWORD,
 }
 mkdirSync(env.QORVELIUM_HOME)

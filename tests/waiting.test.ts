@@ -9,7 +9,7 @@ const ASSERTION = /^( *)assert\.\w+\(.*(?:\n\1[ )\]}].*)*/gm
 const READING =
   /\.(?:innerText|allInnerTexts|textContent|allTextContents|inputValue|count|getAttribute|is(?:Visible|Hidden|Checked|Disabled|Enabled))\(/
 
-it('tests compare what pages show by "becomes", because pages are redrawn some time after an action', () => {
+it('tests compare what pages show by `waitForValue`, because pages are redrawn some time after an action', () => {
   const early = globSync('{app,tests,web}/**/*.browser.test.ts').flatMap((file) => {
     const code = readFileSync(file, 'utf8')
     return [...code.matchAll(ASSERTION)]

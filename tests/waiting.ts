@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { setTimeout as pause } from 'node:timers/promises'
 import { isDeepStrictEqual } from 'node:util'
 
-/** Whatever takes longer has failed, even on a slow and busy machine. */
+/** A wait that takes longer has failed, even on a slow and busy machine. */
 export const LONGEST_MS = 60_000
 
 /**

@@ -110,8 +110,8 @@ const ACTS: Readonly<Record<string, () => unknown>> = {
 }
 
 /**
- * Once a user has set a cost by hand, any correction of the real cost is a profit or loss. So this act only
- * takes part in the end.
+ * Once a user has set a cost by hand, any correction of the real cost is a profit or loss. So this action
+ * takes part only at the end.
  */
 const MANUAL_COST_ACTS = {
   'cost by hand': () => updateProduct(ctx, pick(GOODS), { cost_price: (1 + randomBelow(60_000)) / 100 }),
@@ -182,7 +182,7 @@ async function assertReportsAgree(after: string): Promise<void> {
     assert.ok(Math.abs(Number(one) - Number(other)) < 0.5, `${one} and ${other} after ${after}`)
 }
 
-it('makes no profit in a month without sales, and stock, accounts and reports agree after each act', async () => {
+it('makes no profit in a month without sales, and stock, accounts and reports agree after each action', async () => {
   const done = new Map<string, number>()
   // A closed order loses less if its materials turn out to be cheaper, which is no profit.
   const profitWithLosses = () => profit() + read(SUM_OF_LOSSES)

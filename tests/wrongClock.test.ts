@@ -41,7 +41,7 @@ const LOCKOUTS: Record<string, { fail: (time: number) => unknown; pass: () => un
     fail: () => assertBelowRateLimit(ctxOf(PLATFORM_ADMIN)),
     pass: () => assertBelowRateLimit(ctxOf(PLATFORM_ADMIN)),
   },
-  'questions to the maker': { fail: (time) => inquire(`${time}`), pass: () => inquire('last') },
+  'inquiries to the vendor': { fail: (time) => inquire(`${time}`), pass: () => inquire('last') },
 }
 
 const signInAtWorkstation = (password: string) =>

@@ -1,4 +1,3 @@
-/** Buttons that call members of `erpModules`. */
 import { callOnClick, type Data, type Html, hasMember, html, type IconName, icon } from '../kit/index.ts'
 
 /** A button that calls a member of `erpModules`, usually to open a dialog. */

@@ -61,7 +61,7 @@ export function callOnClick(member: string, ...args: Data[]): Html {
 
 const callMemberWith = (member: string, args: Data[]) => callMember(member, ...args)
 
-/** A member that needs a right says itself whether the user has it. */
+/** If a member needs a right, `isAllowed` tells whether the user has it. */
 export interface Member {
   (...args: never[]): unknown
   isAllowed?(): boolean
@@ -83,7 +83,10 @@ export function callMember(name: string, ...args: unknown[]): unknown {
   return member.apply(erpModules, args)
 }
 
-/** The number keeps functions apart: minified functions share names, and members may be replaced. */
+/**
+ * Registers a function and returns its name in `erpModules`. The name ends in a number, because minified
+ * functions share names and members may be replaced.
+ */
 function registerHandler(fn: Handler): string {
   let name = memberNames.get(fn)
   if (!name) {
@@ -174,8 +177,8 @@ async function dispatch(event: Event): Promise<void> {
 const busyRecords = new Set<string>()
 
 /**
- * Runs `work` unless earlier work on the same record is still running. Then the call is dropped, whichever
- * button it came from.
+ * Runs `work` unless earlier work on the same record is still running. Then the call is dropped, even if it
+ * came from another button.
  */
 export async function runUnlessBusy(record: string, work: () => Promise<void>): Promise<void> {
   if (busyRecords.has(record)) return
@@ -187,7 +190,10 @@ export async function runUnlessBusy(record: string, work: () => Promise<void>): 
   }
 }
 
-/** Only functions registered by this bundle: another bundle on the page has its own listener. */
+/**
+ * The function that an attribute names, if this bundle has registered it. Another bundle on the page has its
+ * own listener.
+ */
 function handlerIn(call: string | undefined): Handler | undefined {
   const [name] = JSON.parse(call ?? '[]')
   const fn = erpModules[name] as Handler

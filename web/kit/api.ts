@@ -1,3 +1,7 @@
+/**
+ * Sends requests to the API. A read belongs to the place on the page that it fills (`latest.ts`), a write to
+ * the form that sends it (`sending.ts`). Long lists are cached (`listCache.ts`).
+ */
 import { getLocalDateString, mapToIanaTimezone } from '../../core/dates.ts'
 import { getCurrentLoad } from './latest.ts'
 import { applyListChanges, cachedList } from './listCache.ts'
@@ -35,8 +39,8 @@ export type Method = 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE'
 let missingRight: (path: string) => string | undefined = () => undefined
 
 /**
- * Sets the function that names the right a user lacks to read a path. The shell sets it, because it knows the
- * user's rights.
+ * Sets the function that returns the message for a path that the user has no right to read. The shell sets
+ * it, because it knows the user's rights.
  */
 export function setMissingRightCheck(reason: typeof missingRight): void {
   missingRight = reason
@@ -54,7 +58,7 @@ export async function callApi<T>(
   signal?: AbortSignal,
   headers?: Record<string, string>,
 ): Promise<Answer<T>> {
-  // The server would record the attempt as an access violation.
+  // Not sent without the right, because the server would record the attempt as an access violation.
   const lacking = method === 'GET' && missingRight(path)
   if (lacking) return refused(lacking, 'FORBIDDEN', 403)
   const form = getCurrentSubmission()
@@ -84,7 +88,8 @@ export async function callApi<T>(
 }
 
 /**
- * Loads the rows of a list below tenant/. Returns an empty list on failure and passes the message to `callback`.
+ * Loads the rows of a list below tenant/. On failure, passes the message to the callback and returns an empty
+ * list.
  */
 export async function loadRows<T>(path: string, tell?: (message: string) => void): Promise<T[]> {
   const answer = await callApi<T[]>('GET', `tenant/${path}`)
@@ -106,7 +111,7 @@ async function send<T>(path: string, request: RequestInit): Promise<Answer<T>> {
   return readEnvelope<T>(status, text)
 }
 
-/** A success made up by a dialog itself, without a request. */
+/** A successful answer that the page itself creates, without a request. */
 export function accepted<T>(data: T, message = ''): Success<T> {
   return { ok: true, status: 200, data, message }
 }

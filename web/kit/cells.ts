@@ -6,7 +6,10 @@ import { DOCUMENT_CODE } from './bidi.ts'
 
 /** Texts up to this length fit a column without a minimum width. */
 const SHORT_TEXT_LENGTH = 14
-/** The column is made wide enough for a text of this length to fit on two lines, or on `--lines` of them. */
+/**
+ * A column is made wide enough for its texts to fit on two lines, or on as many as `--lines` says, but no
+ * wider than a text of this length needs.
+ */
 const TWO_LINE_LENGTH = 60
 /** A text longer than this is a note, which the style sheet cuts off after some lines. */
 const NOTE_LENGTH = 90

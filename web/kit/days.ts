@@ -16,7 +16,10 @@ export function setUnlikelyDayCheck(doubt: DayCheck): void {
 /** Date fields that are required or prefilled, as the date of a document always is. */
 const DOCUMENT_DATE_FIELDS = 'input[type=date]:is([required], [value]:not([value=""])):enabled'
 
-/** Names of date fields that belong to people, goods or plans, which may lie in any year. */
+/**
+ * Names of date fields that are no document dates, such as those of employees, products or plans. They may
+ * lie in any year.
+ */
 const OTHER_DATE_NAMES = /(^|_)(start|end|due|hire|termination)_|^(mfg|exp)Date$/
 
 /**

@@ -63,7 +63,8 @@ const boundsOf = ({ least, most, step }: Pick<InputField, 'least' | 'most' | 'st
     ${step !== undefined && html`data-step="${step}"`}`
 
 /**
- * Without it, the browser's list of earlier entries covers the next field, and a click there would pick one.
+ * Turns off the browser's list of earlier entries. It would cover the next field, and a click there would
+ * pick an entry.
  */
 const NO_HISTORY = html`autocomplete="off"`
 

@@ -6,7 +6,7 @@
 export function fitToSheet(): void {
   /** If portrait needs a smaller scale than this, landscape is easier to read. */
   const smallestUpright = 0.85
-  /** Printers may set text slightly larger than screens do. */
+  /** The share of the sheet that is used, because printers may set text slightly larger than screens do. */
   const spare = 0.98
   /** The number of table rows that move to the next sheet together with the end of the document. */
   const lastRows = 3

@@ -228,8 +228,8 @@ export function submitWithButton<T>(
 }
 
 /**
- * Shows progress on a button, for work that may take minutes: without the note about a late answer, and
- * without a form key.
+ * Shows progress on a button during work that may take minutes. Unlike `submitWithButton`, it shows no note
+ * about a late answer and sends no form key.
  */
 export async function runWithBusyButton<T>(
   button: HTMLButtonElement,

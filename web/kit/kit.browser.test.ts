@@ -96,7 +96,7 @@ describe('act', () => {
     await waitForValue(seenNow, [[1, text, 'b0'], [2, text, 'b1'], 'row أ', 'focus', 'blur'])
   })
 
-  it('ignores a second click while the first is at work, and clicks focusable elements by the Enter key', async () => {
+  it('ignores a second click while the first is still being handled, and clicks focusable elements by the Enter key', async () => {
     await page.evaluate(() => {
       const { act, html, render } = kit
       const work = async (name: string) => {

@@ -96,7 +96,7 @@ function setCurrentLoad(load: Load): void {
   })
 }
 
-/** Assigns the requests that `work` sends to an earlier load. */
+/** Makes the requests sent by `work` belong to `load`, or to no load if it is undefined. */
 export function runForLoad<T>(load: Load | undefined, work: () => T): T {
   const before = currentLoad
   currentLoad = load

@@ -37,9 +37,9 @@ const restoreCovered: (() => void)[] = []
 
 /**
  * Shows a dialog in place of the open one. If that has unsaved changes, it returns afterwards.
- * The promise resolves once the dialog has left the page, in whatever way. Refresh lists where an action
- * completes, not after this promise: by then the action may not have returned yet, and another dialog may
- * have just opened.
+ * The promise resolves once the dialog has left the page: after an action, when cancelled, or when another
+ * dialog replaces it. Refresh lists where an action completes, not after this promise: by then the action may
+ * not have returned yet, and another dialog may have just opened.
  */
 export function openModal(content: Html, customClass = ''): Promise<void> {
   if (open && !putOpenDialogAside && asksBeforeClosing()) coverDialog()

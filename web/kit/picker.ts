@@ -1,3 +1,8 @@
+/**
+ * The field that searches for a record. This file handles typing, keys, scans and the choice. `pickerRows.ts`
+ * searches the rows, `pickerList.ts` draws the dropdown list, and `addedRows.ts` loads rows that colleagues
+ * have added meanwhile.
+ */
 import { latinDigits } from '../../core/text.ts'
 import type { Answer } from './api.ts'
 import { focusAndSelect } from './fields.ts'
@@ -423,6 +428,7 @@ class Picker<T extends object> {
     }
   }
 
+  /** Whether the typed text matches no row and must be passed to `onText`. */
   get #isOwnText(): boolean {
     const text = this.#input.value.trim()
     const isSearched = !this.#isOutdated && this.#query === text

@@ -18,8 +18,9 @@ export interface Found<T> {
 export class PickerRows<T extends object> {
   readonly #settings: PickerSettings<T>
   readonly #comparables = new WeakMap<T, Comparable>()
-  /** The rows that the form has loaded, and those added to their list or renamed since. */
+  /** The rows that the form has loaded. */
   #loaded: readonly T[] = []
+  /** Rows that colleagues have added or renamed since. */
   #added: readonly T[] = []
 
   constructor(settings: PickerSettings<T>) {
@@ -75,13 +76,13 @@ export class PickerRows<T extends object> {
       .filter((match): match is { row: T; rank: number } => match.rank !== null)
       .sort((a, b) => a.rank - b.rank)
       .map(({ row }) => row)
-    const { called = [], similar = [] } = Object.groupBy(others, (row) =>
-      this.#comparable(row).name === phrase ? 'called' : 'similar',
+    const { sameName = [], otherNames = [] } = Object.groupBy(others, (row) =>
+      this.#comparable(row).name === phrase ? 'sameName' : 'otherNames',
     )
     return {
-      rows: [...exactMatches, ...called, ...similar],
+      rows: [...exactMatches, ...sameName, ...otherNames],
       exactCodeCount: exactMatches.length,
-      isFirstUnambiguous: (exactMatches.length || called.length) === 1,
+      isFirstUnambiguous: (exactMatches.length || sameName.length) === 1,
     }
   }
 

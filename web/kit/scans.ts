@@ -40,6 +40,7 @@ interface KeySequence {
   here: number
   /** The value of `place` before them. */
   before: string
+  /** The times of the first and the last character. */
   from: number
   to: number
   /** When each held key was pressed, and for how long the released keys were held in total. */
@@ -53,7 +54,7 @@ let sequence: KeySequence | undefined
 if (typeof document !== 'undefined') {
   addEventListener('keydown', trackKeyDown, true)
   addEventListener('keyup', trackKeyUp, true)
-  // A click starts something new elsewhere.
+  // After a click the user types somewhere else.
   addEventListener('pointerdown', resetSequence, true)
   document.addEventListener('keydown', moveToNextField)
 }
@@ -134,8 +135,8 @@ function dispatchScan(event: KeyboardEvent, typing: KeySequence): void {
   // If no listener uses the code, a fast number was probably sent by another tool and is kept.
   const isAmount = place.matches(AMOUNT_FIELDS)
   if (!isHandled && isAmount) setValue(place, typed)
-  // Otherwise Enter would press a button or submit the form, although the user has only scanned something.
   if (!isHandled && (isText || isAmount || event.key === 'Tab')) return
+  // Enter would press a button or submit the form, although the user has only scanned something.
   event.preventDefault()
   event.stopPropagation()
 }

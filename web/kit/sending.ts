@@ -55,7 +55,7 @@ class FormSubmission {
     return { ...headers, 'X-Form-Age': String(performance.now() - this.#opened) }
   }
 
-  /** Aborts the waiting. The server may still carry out the request. */
+  /** Aborted when the user stops waiting. The server may still carry out the request. */
   get signal(): AbortSignal {
     return this.#limit.signal
   }

@@ -43,8 +43,8 @@ export interface AnswerView<T> {
 }
 
 /**
- * Draws an answer: its data through `draw`, or a card that says why there is none. Only a successful answer
- * can read as "no records", and `draw` never gets an empty list.
+ * Draws an answer: its data through `draw`, or a card that says why there is none. `draw` never gets an empty
+ * list. Only a successful answer is shown as "no records", never a failure.
  */
 export function answerView<T>(
   answer: Answer<T>,

@@ -6,12 +6,15 @@ export interface ServerState {
   database: string
 }
 
-/** An event as JSON text, the state of the connection, or null if the server has refused it. */
+/**
+ * What the stream reports: an event as JSON text, whether the connection is open, the server's state, or null
+ * if the server has refused the stream.
+ */
 export type StreamNews = string | boolean | null | ServerState
 
 /**
- * The server sends a sign of life every 25 seconds. After a longer silence the connection counts as lost,
- * because browsers don't notice a pulled cable or a sleeping computer.
+ * The server sends its state every 25 seconds. After a longer silence the connection counts as lost, because
+ * browsers don't notice a pulled cable or a sleeping computer.
  */
 const MAX_SILENCE_MS = 60_000
 

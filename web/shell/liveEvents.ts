@@ -1,4 +1,7 @@
-/** Listens to the server's events about changes in the company, and refreshes whatever they affect. */
+/**
+ * Listens to the server's events about changes in the company, and refreshes what they affect.
+ * `eventStream.ts` keeps the connection, and `screens.ts` says which changes affect a screen.
+ */
 import { callApi } from '../kit/api.ts'
 import { act, callMember, html, icon } from '../kit/index.ts'
 import { readToken } from '../kit/session.ts'
@@ -16,7 +19,10 @@ import { currentScreen, mayOpenScreen } from './routes.ts'
 import { affectsEveryPage, affectsRights, refreshTimingOf, rendererOf } from './screens.ts'
 import { hasUnsavedInput, leaveWithoutAsking, wouldLoseInput } from './typedInput.ts'
 
-/** Waits for the end of a burst, because one action writes several audit rows, and an import thousands. */
+/**
+ * A refresh waits until no event has come for this long, because one action writes several audit rows, and an
+ * import thousands.
+ */
 const REFRESH_DELAY_MS = 350
 
 /** Changes in other subjects are frequent, so the refresh waits for a pause in them, up to a limit. */
@@ -156,8 +162,8 @@ export function handleLanLiveEvent(
   event: { type?: string; module?: string; action?: string; quietMs?: number } | null,
 ): void {
   if (isDatabaseReplaced()) return
-  // `msSinceLastChange` is the time since the last change. If that is after the subscription, the page may have missed
-  // it.
+  // `quietMs` is the time since the last change. If the change came after the subscription, the page may have
+  // missed it.
   if (event?.type === 'CONNECTED' && (event.quietMs ?? Infinity) <= performance.now() - subscribedAt)
     catchUp()
   if (event?.type !== 'RECORD_MUTATED') return

@@ -93,7 +93,7 @@ export function toggleAllMenuPreferences(showAll: boolean): void {
   for (const box of toggles()) if (!box.disabled) box.checked = showAll
 }
 
-/** `joinNumbers` contains only enabled boxes, so disabled entries are no longer stored as hidden. */
+/** `shown` contains only enabled boxes, so disabled entries are no longer stored as hidden. */
 async function handleSaveMenuPreferences(
   shown: FieldValues<Record<string, boolean>>,
 ): Promise<Answer<MenuPreferences>> {

@@ -1,3 +1,8 @@
+/**
+ * Lists of records, each defined once by `defineList`. `loading.ts` requests the rows in parts, and
+ * `extent.ts` tracks how many are loaded. `shown.ts` filters and sorts them, `shell.ts` and `table.ts` draw
+ * them, and `output.ts` prints and exports them.
+ */
 import type { PermissionKey } from '../../../src/db/permissionCatalogue.ts'
 import type {
   ColumnDescriptor,
