@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { once } from 'node:events'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { createServer as createSilence } from 'node:net'
+import { createServer as createTcpServer } from 'node:net'
 import { join } from 'node:path'
 import { it } from 'node:test'
 import { SERVICE } from '../src/http/otherServers.ts'
@@ -39,7 +39,7 @@ it('waits for its own server as long as that process runs, and no longer', async
 })
 
 it('reports the port as taken while another program holds it without answering', async () => {
-  const silentProgram = createSilence((asking) => asking.resume()).listen(0)
+  const silentProgram = createTcpServer((socket) => socket.resume()).listen(0)
   await once(silentProgram, 'listening')
   const { port } = silentProgram.address() as AddressInfo
   const serverUrl = `http://127.0.0.1:${port}`

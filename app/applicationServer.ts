@@ -31,8 +31,8 @@ export class ApplicationServer {
   /** Another program holds the server's port, so no server can be started. */
   isPortTaken = false
 
-  constructor(workplace: ServerOptions) {
-    this.#options = workplace
+  constructor(options: ServerOptions) {
+    this.#options = options
   }
 
   /** A call during a start waits for that start. */
@@ -58,8 +58,8 @@ export class ApplicationServer {
   /** Also updates `isPortTaken`. */
   async #isAnswering(serverUrl: string): Promise<boolean> {
     const answering = await identifyServer(serverUrl)
-    const hasPort = answering ? answering === 'stranger' : this.isPortTaken && (await isPortInUse(serverUrl))
-    this.isPortTaken = hasPort && !this.#options.isClient()
+    const isTaken = answering ? answering === 'stranger' : this.isPortTaken && (await isPortInUse(serverUrl))
+    this.isPortTaken = isTaken && !this.#options.isClient()
     return answering !== undefined && !this.isPortTaken
   }
 

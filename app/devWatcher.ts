@@ -48,7 +48,7 @@ export class DevWatcher {
       if (!existsSync(folder)) continue
       this.watchDirectory(folder, (_, name) => {
         const kind = kindOf(name)
-        if (kind) this.#handle(kind, name)
+        if (kind) this.#schedule(kind, name)
       })
     }
     console.log(`[DevWatcher] Watching ${this.#folders.map(([folder]) => folder).join(', ')}`)
@@ -80,7 +80,7 @@ export class DevWatcher {
     return true
   }
 
-  #handle(kind: Change, name: string): void {
+  #schedule(kind: Change, name: string): void {
     const apply = {
       style: () => this.#window.run(refreshStyles, basename(name)),
       page: () => this.#window.reload(),

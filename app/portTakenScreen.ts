@@ -1,5 +1,5 @@
 import { isolateLeftToRight } from '../core/text.ts'
-import { obstaclePage } from '../src/http/obstaclePage.ts'
+import { failedStartPage } from '../src/http/obstaclePage.ts'
 
 /**
  * Returns a page as a data URL. It says that another program holds the server's port, and is shown instead of
@@ -7,7 +7,7 @@ import { obstaclePage } from '../src/http/obstaclePage.ts'
  */
 export function portTakenScreen(serverUrl: string): string {
   const { port = '' } = URL.parse(serverUrl) ?? {}
-  const page = obstaclePage({
+  const page = failedStartPage({
     reason: `يعمل برنامج آخر على المنفذ ${isolateLeftToRight(port || '80')} في هذا الجهاز، أو يحجزه النظام لنفسه، وهو المنفذ الذي يحتاجه هذا البرنامج.`,
     lists: [
       {

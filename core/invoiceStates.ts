@@ -3,7 +3,7 @@ export const isVoid = ({ status }: { status: string }): boolean => status === 'V
 
 /** Whether an invoice is posted, paid or not. Goods can be returned only while it is. */
 export const isPosted = ({ status }: { status: string }): boolean =>
-  BOOKED_INVOICE.some((booked) => booked === status)
+  POSTED_INVOICE.some((posted) => posted === status)
 
 /**
  * The statuses of a posted invoice that is not fully paid. Files of earlier versions use either of the
@@ -11,4 +11,4 @@ export const isPosted = ({ status }: { status: string }): boolean =>
  */
 export const UNPAID_INVOICE = ['POSTED', 'PARTIAL', 'PARTIALLY_PAID'] as const
 
-export const BOOKED_INVOICE = [...UNPAID_INVOICE, 'PAID'] as const
+export const POSTED_INVOICE = [...UNPAID_INVOICE, 'PAID'] as const

@@ -14,7 +14,7 @@ import { manufacturingReportRows } from './manufacturing/reports/routes.ts'
 import { manufacturingRows } from './manufacturing/routes.ts'
 import { partyRows } from './parties/routes.ts'
 import { payrollRows } from './payroll/routes.ts'
-import { orderRows } from './platform/commands/routes.ts'
+import { commandRows } from './platform/commands/routes.ts'
 import { notificationRows } from './platform/notifications/routes.ts'
 import { publicRows, supportRows } from './platform/routes.ts'
 import { projectRows, reportRows } from './reports/routes.ts'
@@ -31,7 +31,7 @@ import { purchaseRows, salesRows, voucherRows } from './trading/routes.ts'
 export const api: readonly Section[] = [
   {
     prefix: '/api/',
-    rows: [...publicRows, ...networkRows, ...setupRows, ...storageRows, ...authRows, ...orderRows],
+    rows: [...publicRows, ...networkRows, ...setupRows, ...storageRows, ...authRows, ...commandRows],
   },
   {
     prefix: '/api/tenant/',

@@ -9,12 +9,12 @@ const { api } = await import('./api.ts')
 const { clearLeftovers } = await import('./backup/places.ts')
 const { explainFailedStart } = await import('./backup/failedStart.ts')
 const { initDatabase } = await import('./db/bootstrap.ts')
-const { closeDatabase, analyzeTables, mergeLogs } = await import('./db/connections.ts')
+const { closeDatabase, analyzeTables, checkpointInBackground } = await import('./db/connections.ts')
 const { runSeed } = await import('./db/seed.ts')
 const { sendDueInvoices } = await import('./einvoice/schedule.ts')
 const { createFront } = await import('./http/front.ts')
 const { setRequestListener, listen } = await import('./http/listen.ts')
-const { explainObstacle } = await import('./http/obstacle.ts')
+const { createFailedStartListener } = await import('./http/obstacle.ts')
 const { resolveHostTimezone } = await import('./platform/hostTimezone.ts')
 const { endInOrder } = await import('./shutdown.ts')
 const { runStartupStep, runStartupSteps } = await import('./startup.ts')
@@ -24,8 +24,8 @@ setFlagsFromString('--heap-growing-percent=50')
 
 const NOTIFICATION_INTERVAL_MS = 900_000
 // Short, because the write-ahead log grows for as long as users write without a pause.
-const MERGE_INTERVAL_MS = 1000
-const LEARNING_INTERVAL_MS = 300_000
+const CHECKPOINT_INTERVAL_MS = 1000
+const ANALYZE_INTERVAL_MS = 300_000
 const EINVOICE_INTERVAL_MS = 60_000
 
 // Opens the port first: if another server has it, this process ends before it touches that server's data.
@@ -40,15 +40,15 @@ try {
   console.error('[FATAL] The database cannot be used:', error)
   closeDatabase()
   endInOrder(server)
-  setRequestListener(server, explainObstacle(explainFailedStart(error)))
+  setRequestListener(server, createFailedStartListener(explainFailedStart(error)))
   await new Promise(() => {})
 }
 await runStartupSteps()
 analyzeTables({ isAtRest: true })
 
 setInterval(() => runStartupStep('notifications', () => {}), NOTIFICATION_INTERVAL_MS).unref()
-setInterval(mergeLogs, MERGE_INTERVAL_MS).unref()
-setInterval(analyzeTables, LEARNING_INTERVAL_MS).unref()
+setInterval(checkpointInBackground, CHECKPOINT_INTERVAL_MS).unref()
+setInterval(analyzeTables, ANALYZE_INTERVAL_MS).unref()
 setInterval(sendDueInvoices, EINVOICE_INTERVAL_MS).unref()
 endInOrder(server)
 setRequestListener(server, createFront(api))

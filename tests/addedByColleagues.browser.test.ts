@@ -1,12 +1,12 @@
 /** Forms that are already open find records that colleagues add meanwhile. */
 import assert from 'node:assert/strict'
 import { it } from 'node:test'
-import { fillBelievableYear } from './demoYear.ts'
+import { fillRealisticYear } from './demoYear.ts'
 import { ADMIN, CLERK, startServer } from './harness.ts'
 import { waitForValue } from './waiting.ts'
 import { openWalker } from './walk.ts'
 
-fillBelievableYear()
+fillRealisticYear()
 const server = await startServer()
 
 const add = async <T>(list: string, record: object) => {

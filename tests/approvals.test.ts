@@ -106,26 +106,31 @@ describe('operations protected by the password of a manager', () => {
 
   it('are refused without a password, which does not count as a failed attempt', () => {
     const found = protectedRoutes.map(routeName)
-    const open = PROTECTED_ROUTES.filter((act) => !found.includes(act))
+    const open = PROTECTED_ROUTES.filter((route) => !found.includes(route))
     assert.deepEqual([open, getProtectionConfig(COMPANY).failedAttempts], [[], 0])
   })
 
   it('are refused with a wrong password, and after five failures also with the right one', async () => {
-    for (const [i, act] of protectedRoutes.entries()) {
+    for (const [i, route] of protectedRoutes.entries()) {
       if (isLocked()) forgetWrongPasswords(COMPANY)
       // Each user has a limit of attempts too, so another user takes over after 20 routes.
-      assert.match(await attempt(act, 'wrong', addAdministrator(Math.floor(i / 20))), WRONG, routeName(act))
+      assert.match(
+        await attempt(route, 'wrong', addAdministrator(Math.floor(i / 20))),
+        WRONG,
+        routeName(route),
+      )
     }
-    for (const [act] = protectedRoutes; act && !isLocked(); ) await attempt(act, 'wrong')
-    for (const act of protectedRoutes) assert.match(await attempt(act, PASSWORD), LOCKED, routeName(act))
+    for (const [route] = protectedRoutes; route && !isLocked(); ) await attempt(route, 'wrong')
+    for (const route of protectedRoutes)
+      assert.match(await attempt(route, PASSWORD), LOCKED, routeName(route))
   })
 
   it('are approved with the right password', async () => {
     forgetWrongPasswords(COMPANY)
-    for (const act of protectedRoutes) {
+    for (const route of protectedRoutes) {
       const earlier = approvals()
-      const answer = await attempt(act, PASSWORD)
-      assert.ok(approvals() > earlier, `${routeName(act)}: ${answer}`)
+      const answer = await attempt(route, PASSWORD)
+      assert.ok(approvals() > earlier, `${routeName(route)}: ${answer}`)
     }
   })
 })

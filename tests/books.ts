@@ -191,12 +191,12 @@ interface StoredQuantity {
 }
 
 function assertStoredQuantities(
-  kept: readonly StoredQuantity[],
-  left: ReadonlyMap<string, number>,
+  stored: readonly StoredQuantity[],
+  computed: ReadonlyMap<string, number>,
   message: string,
 ): void {
-  const keptNow = new Map(kept.map(({ id, quantity }) => [id, round(quantity, 4)]))
-  const ids = new Set([...keptNow.keys(), ...left.keys()])
+  const storedById = new Map(stored.map(({ id, quantity }) => [id, round(quantity, 4)]))
+  const ids = new Set([...storedById.keys(), ...computed.keys()])
   const quantities = (of: ReadonlyMap<string, number>) => [...ids].map((id) => [id, of.get(id) ?? 0])
-  assert.deepEqual(quantities(keptNow), quantities(left), message)
+  assert.deepEqual(quantities(storedById), quantities(computed), message)
 }

@@ -55,7 +55,7 @@ const bytesOf = new Map<string, Buffer>()
 /**
  * Uses the HTTP client of Node, because `fetch` takes three times as long for tens of thousands of requests.
  */
-function ask({ token }: SignedIn, method: string, path: string, body = ''): Promise<Reply> {
+function sendRequest({ token }: SignedIn, method: string, path: string, body = ''): Promise<Reply> {
   const bytes = bytesOf.get(body) ?? Buffer.from(body)
   bytesOf.set(body, bytes)
   const headers = {
@@ -64,7 +64,7 @@ function ask({ token }: SignedIn, method: string, path: string, body = ''): Prom
     'Content-Length': bytes.length,
   }
   return new Promise((resolve, reject) => {
-    const asking = request(server.url + path, { method, headers, agent }, (answer) => {
+    const outgoing = request(server.url + path, { method, headers, agent }, (answer) => {
       const status = answer.statusCode ?? 0
       if (!answer.headers['content-type']?.startsWith('application/json')) {
         answer.destroy()
@@ -77,7 +77,7 @@ function ask({ token }: SignedIn, method: string, path: string, body = ''): Prom
       })
       answer.on('end', () => resolve({ status, text })).on('error', reject)
     })
-    asking.on('error', reject).end(bytes)
+    outgoing.on('error', reject).end(bytes)
   })
 }
 
@@ -88,9 +88,9 @@ export async function sendChecked(
   body?: string,
 ): Promise<void> {
   const what = `${method} ${path.slice(0, 80)} ${body?.slice(0, 80) ?? ''}`
-  const isWrong = body === INVALID_DATE || body === INVALID_NUMBER
-  const before = isWrong && storedRows()
-  const { status, text } = await ask(caller, method, path, body)
+  const isInvalid = body === INVALID_DATE || body === INVALID_NUMBER
+  const before = isInvalid && storedRows()
+  const { status, text } = await sendRequest(caller, method, path, body)
   // A failed backup answers with status 500 and a message for users, which a defect does not have.
   const mayFail = path.startsWith('/api/storage/backup')
   assert.ok(status < 500 || mayFail, `${what} answers ${status}`)
@@ -101,8 +101,9 @@ export async function sendChecked(
   assert.equal(typeof success, 'boolean', what)
   assert.notEqual(code, 'INTERNAL_ERROR', what)
   // A service may ignore a field. If it reads the invalid value, it must refuse it before writing anything.
-  if (isWrong && success) assert.doesNotMatch(storedRows(), WRONGLY_READ, what)
-  if (isWrong && !success) assert.ok(storedRows() === before, `${what} was refused but has written something`)
+  if (isInvalid && success) assert.doesNotMatch(storedRows(), WRONGLY_READ, what)
+  if (isInvalid && !success)
+    assert.ok(storedRows() === before, `${what} was refused but has written something`)
   if (success) return
   assert.equal(typeof message, 'string', what)
   assert.doesNotMatch(message, DATABASE_WORDING, what)

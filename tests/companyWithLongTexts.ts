@@ -35,7 +35,7 @@ import { getInvoiceReturnableItems } from '../src/trading/returns/returnable.ts'
 import { SIDES } from '../src/trading/sides.ts'
 import { createPayment } from '../src/trading/vouchers/creation.ts'
 import { COMPANY } from './company.ts'
-import { fillBelievableYear } from './demoYear.ts'
+import { fillRealisticYear } from './demoYear.ts'
 import { ctxOf } from './users.ts'
 
 const ctx = ctxOf()
@@ -58,7 +58,7 @@ const makeTwelve = <T>(make: (i: number, place: string) => T): T[] =>
 const dayOf = (i: number) => addDays('2026-03-01', i * 9)
 
 export function fillCompanyWithLongTexts(): void {
-  fillBelievableYear()
+  fillRealisticYear()
   db.transaction(() => {
     const stores = PLACES.map((place) =>
       createWarehouse(ctx, { name: `المخزن المركزي للخامات والمنتجات التامة - فرع ${place}` }),

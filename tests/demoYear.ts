@@ -19,7 +19,7 @@ const MONTHLY: readonly (readonly [string, debit: string, credit: string, amount
 ]
 
 /** Adds the chart of accounts and monthly entries from January to September. */
-export function fillBelievableYear(): void {
+export function fillRealisticYear(): void {
   seedDefaultAccounts(COMPANY)
   const ctx = ctxOf(ADMIN)
   createFiscalYear(ctx, {

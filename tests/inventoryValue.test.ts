@@ -3,15 +3,15 @@ import assert from 'node:assert/strict'
 import { it } from 'node:test'
 import { db } from '../src/db/connections.ts'
 import {
-  ACTS,
+  ACTIONS,
   assertStockValueAgrees,
-  performRandomActs,
+  performRandomActions,
   postNextYearEarly,
   setUpNextYear,
 } from './randomBusiness.ts'
 
 it('documents of the next year are refused until it is set up', async () => {
-  const done = await performRandomActs(250)
+  const done = await performRandomActions(250)
   for (const name of ['voided sale', 'cancelled order', 'new cost']) assert.ok(done.has(name), name)
   for (const [table, day] of Object.entries({ journal_entries: 'date', stock_moves: 'move_date' }))
     assert.equal(db.get(`SELECT 1 FROM ${table} WHERE ${day} > '2026-12-31'`), undefined, table)
@@ -24,6 +24,6 @@ it('setting up a year takes over the documents that earlier versions posted in a
 })
 
 it('stock value and inventory accounts agree after each action in two years, and switching years changes nothing', async () => {
-  const done = await performRandomActs(400)
-  for (const name of Object.keys(ACTS)) assert.ok((done.get(name) ?? 0) > 1, `Too seldom: ${name}`)
+  const done = await performRandomActions(400)
+  for (const name of Object.keys(ACTIONS)) assert.ok((done.get(name) ?? 0) > 1, `Too seldom: ${name}`)
 })

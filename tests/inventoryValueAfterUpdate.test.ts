@@ -4,11 +4,11 @@ import { it } from 'node:test'
 import { recomputeAccountDays } from '../src/db/accountDays.ts'
 import { db } from '../src/db/connections.ts'
 import { migrationEngine } from '../src/db/migrations/engine.ts'
-import { performRandomAct } from './random.ts'
+import { performRandomAction } from './random.ts'
 import {
-  ACTS,
+  ACTIONS,
   limitVoidedPurchases,
-  performRandomActs,
+  performRandomActions,
   postNextYearEarly,
   setUpNextYear,
   switchToEarlierYear,
@@ -18,7 +18,7 @@ import {
  * Restores the state that the first versions left: no entries for cost differences, and one cost of a product
  * for all years.
  */
-function forgetDifferences(): void {
+function removeCostDifferences(): void {
   db.exec(`
     UPDATE accounts AS account SET balance = balance - (SELECT TOTAL(debit - credit) FROM journal_lines line
       JOIN journal_entries je ON je.id = entry_id WHERE account_id = account.id AND reference_type = 'COST_CHANGE')
@@ -32,13 +32,13 @@ function forgetDifferences(): void {
 }
 
 it('stock value and inventory accounts agree after each action, while the company works in the earlier year', async () => {
-  const live = (steps: number) => Array.from({ length: steps }, () => performRandomAct(ACTS))
-  live(250)
+  const performActions = (steps: number) => Array.from({ length: steps }, () => performRandomAction(ACTIONS))
+  performActions(250)
   postNextYearEarly(100)
   setUpNextYear()
-  live(400)
+  performActions(400)
   switchToEarlierYear()
-  forgetDifferences()
+  removeCostDifferences()
   const books = () => db.get('SELECT COUNT(*), MAX(rowid) FROM journal_entries')
   const before = books()
   migrationEngine.runMigrations(db.getDatabase())
@@ -49,5 +49,5 @@ it('stock value and inventory accounts agree after each action, while the compan
   const isOfGoods = `NOT EXISTS (SELECT 1 FROM purchase_invoice_lines WHERE invoice_id = purchase_invoices.id
     AND product_id NOT IN (SELECT product_id FROM stock_moves WHERE reference_id = invoice_id))`
   limitVoidedPurchases(`discount_amount = 0 AND ${isOfGoods} OR rowid > ${last}`)
-  await performRandomActs(200)
+  await performRandomActions(200)
 })

@@ -70,7 +70,7 @@ async function printDocuments(walker: Walker, place: string, name: string): Prom
     const refusal = walker.page.locator('.toast:is(.toast-error, .toast-warning)').first().waitFor()
     await press()
     const paper = await Promise.race([opening, refusal])
-    for (const left of [opening, refusal]) left.catch(() => {})
+    for (const pending of [opening, refusal]) pending.catch(() => {})
     await walker.page.evaluate(() => globalThis.QorveliumNotifications?.clearAll())
     if (!paper) continue
     await paper.locator('.print-table, .print-footer').first().waitFor()
@@ -81,12 +81,12 @@ async function printDocuments(walker: Walker, place: string, name: string): Prom
 
 it('displays Arabic names that begin with Latin letters from right to left, on screen and in print', async () => {
   await walkTabs(url, async (walker, tab) => {
-    const look = async (place: string, name: string) => {
+    const checkAndPrint = async (place: string, name: string) => {
       await checkTextDirection(walker.page, name)
       await printDocuments(walker, place, name)
     }
-    await look(SCREEN, tab)
-    await walker.openDialogs(opened, (kind) => look(DIALOG, `${tab}, ${kind}`))
+    await checkAndPrint(SCREEN, tab)
+    await walker.openDialogs(opened, (kind) => checkAndPrint(DIALOG, `${tab}, ${kind}`))
   })
   assert.ok(printed.size > 20, `Too few documents printed: ${[...printed]}`)
   assert.deepEqual(faults, [])

@@ -15,9 +15,9 @@ const LAYERS = [
 ]
 
 function layerOf(file: string): number {
-  const [top = '', room = ''] = file.split('/')
+  const [top = '', folder = ''] = file.split('/')
   if (top === 'core') return -1
-  const layer = LAYERS.findIndex((rooms) => rooms.includes(room))
+  const layer = LAYERS.findIndex((folders) => folders.includes(folder))
   return top === 'src' && layer >= 0 ? layer : LAYERS.length
 }
 

@@ -9,7 +9,7 @@ import { settings } from '../src/company/settings.ts'
 import { db } from '../src/db/connections.ts'
 import { insertRow } from '../src/db/rows.ts'
 import { Refusal } from '../src/http/refusal.ts'
-import type { Run } from '../src/http/routes.ts'
+import type { Handler } from '../src/http/routes.ts'
 import { getAccountByCode } from '../src/ledger/chart/accounts.ts'
 import { generateFiscalYearPeriods } from '../src/ledger/fiscal/generation.ts'
 import { createJournalEntry } from '../src/ledger/journal/entries.ts'
@@ -143,7 +143,7 @@ const ROLLBACK = new Error('Only tried.')
  * Runs a service with a date and rolls its changes back. Returns "KEPT" if it stored a record with that date,
  * or the code of its refusal.
  */
-function tryDate(read: Run['read'], id: string, lines: object, day: string): string | undefined {
+function tryDate(read: Handler['read'], id: string, lines: object, day: string): string | undefined {
   let outcome: string | undefined
   try {
     db.transaction(() => {

@@ -24,8 +24,8 @@ async function callApi<T = Values>(method: string, path: string, body?: object):
   return answer.data
 }
 
-const findFirst = async (list: string, fits: (row: Values) => unknown = () => true): Promise<Values> => {
-  const row = (await callApi<Values[]>('GET', list)).find(fits)
+const findFirst = async (list: string, matches: (row: Values) => unknown = () => true): Promise<Values> => {
+  const row = (await callApi<Values[]>('GET', list)).find(matches)
   assert.ok(row, `There are no ${list}.`)
   return row
 }
@@ -91,8 +91,8 @@ async function subscribeToEvents(): Promise<() => Promise<LiveEvent[]>> {
  * An action for each module, with the request that a page would send. Some build on records of earlier
  * actions.
  */
-function actsOfAllModules(): Record<string, () => Promise<unknown>> {
-  const made: Record<string, string> = {}
+function actionsOfAllModules(): Record<string, () => Promise<unknown>> {
+  const createdIds: Record<string, string> = {}
   const goods = async (rate: string) => {
     const product = await findFirst('products', ({ stock_quantity }) => Number(stock_quantity) > 1000)
     const { id: warehouse_id } = await findFirst('warehouses')
@@ -107,7 +107,7 @@ function actsOfAllModules(): Record<string, () => Promise<unknown>> {
     'a sale': async () => {
       const { id: customer_id } = await findFirst('customers')
       const sale = { customer_id, invoice_date: DAY, ...(await goods('unit_price')) }
-      made.sale = (await callApi('POST', 'sales-invoices', sale)).id
+      createdIds.sale = (await callApi('POST', 'sales-invoices', sale)).id
     },
     'a draft of a sale': async () => {
       const { id: customer_id } = await findFirst('customers')
@@ -128,12 +128,17 @@ function actsOfAllModules(): Record<string, () => Promise<unknown>> {
       })
     },
     'a receipt': () =>
-      callApi('POST', 'payments', { type: 'CUSTOMER_RECEIPT', invoice_id: made.sale, amount: 10, date: DAY }),
+      callApi('POST', 'payments', {
+        type: 'CUSTOMER_RECEIPT',
+        invoice_id: createdIds.sale,
+        amount: 10,
+        date: DAY,
+      }),
     'a return': async () => {
       const { warehouse_id } = await goods('')
-      const { lines } = await callApi<{ lines: Values[] }>('GET', `sales-invoices/${made.sale}`)
+      const { lines } = await callApi<{ lines: Values[] }>('GET', `sales-invoices/${createdIds.sale}`)
       await callApi('POST', 'sales-returns', {
-        original_invoice_id: made.sale,
+        original_invoice_id: createdIds.sale,
         return_date: DAY,
         warehouse_id,
         reason: 'تالف',
@@ -174,13 +179,13 @@ function actsOfAllModules(): Record<string, () => Promise<unknown>> {
       })
     },
     'the start of a production order': async () => {
-      made.order = (await findFirst('production-orders', ({ status }) => status === 'DRAFT')).id
-      await callApi('POST', `production-orders/${made.order}/release`, {})
+      createdIds.order = (await findFirst('production-orders', ({ status }) => status === 'DRAFT')).id
+      await callApi('POST', `production-orders/${createdIds.order}/release`, {})
     },
     'materials for production': () =>
-      callApi('POST', `production-orders/${made.order}/issue-materials`, { date: DAY }),
+      callApi('POST', `production-orders/${createdIds.order}/issue-materials`, { date: DAY }),
     'finished goods': () =>
-      callApi('POST', `production-orders/${made.order}/receive-fg`, { date: DAY, quantity: 1 }),
+      callApi('POST', `production-orders/${createdIds.order}/receive-fg`, { date: DAY, quantity: 1 }),
     'another name of a product': rename('products'),
     'another name of a customer': rename('customers'),
     'another name of a supplier': rename('suppliers'),
@@ -247,7 +252,7 @@ it('notifies every screen that shows data changed by an action', async () => {
   let before = await read()
   let settings = await readSettings()
   const missedNotifications: string[] = []
-  for (const [act, perform] of Object.entries(actsOfAllModules())) {
+  for (const [action, perform] of Object.entries(actionsOfAllModules())) {
     await perform()
     const news = await eventsSinceLast()
     const modules = [...new Set(news.map(({ module }) => module))]
@@ -255,15 +260,15 @@ it('notifies every screen that shows data changed by an action', async () => {
     const after = await read()
     const nowSettings = await readSettings()
     if (!isForAll && !isDeepStrictEqual(nowSettings, settings))
-      missedNotifications.push(`Open pages keep their old settings after ${act}.`)
+      missedNotifications.push(`Open pages keep their old settings after ${action}.`)
     settings = nowSettings
     const changed = [...addresses].filter((one) => before[one] !== after[one])
-    assert.notDeepEqual(changed, [], `No screen shows ${act}.`)
+    assert.notDeepEqual(changed, [], `No screen shows ${action}.`)
     for (const screen of SCREENS) {
       const shown = changed.filter((address) => screens.get(screen.route)?.has(address))
       if (shown.length > 0 && !isForAll && !modules.some((module) => refreshTimingOf(screen, module)))
         missedNotifications.push(
-          `${screen.route} is not notified of ${act} (${modules.join(', ')}), which changes ${shown.join(', ')}`,
+          `${screen.route} is not notified of ${action} (${modules.join(', ')}), which changes ${shown.join(', ')}`,
         )
     }
     before = after

@@ -134,13 +134,14 @@ const camelCase = (column: string) => column.replace(/_(\w)/g, (_, letter: strin
  * name a row of the other company. All others name rows of the caller's company, so that nothing else is
  * refused.
  */
-export const otherCompanyReferences = [...new Set(references.map(({ parent }) => parent))].map((strange) =>
-  Object.fromEntries(
-    references.flatMap(({ column, parent }) => {
-      const id = firstOf(parent, parent === strange ? OTHER_COMPANY : COMPANY)?.id
-      return [column, camelCase(column)].map((name) => [name, id])
-    }),
-  ),
+export const otherCompanyReferences = [...new Set(references.map(({ parent }) => parent))].map(
+  (foreignTable) =>
+    Object.fromEntries(
+      references.flatMap(({ column, parent }) => {
+        const id = firstOf(parent, parent === foreignTable ? OTHER_COMPANY : COMPANY)?.id
+        return [column, camelCase(column)].map((name) => [name, id])
+      }),
+    ),
 )
 
 /**

@@ -15,7 +15,7 @@ import { toggleProductActive } from '../src/stock/products/maintenance.ts'
 import { createWarehouse, toggleWarehouseActive } from '../src/stock/warehouses/maintenance.ts'
 import { createInvoice } from '../src/trading/invoices/creation.ts'
 import { SIDES } from '../src/trading/sides.ts'
-import { fillBelievableYear } from './demoYear.ts'
+import { fillRealisticYear } from './demoYear.ts'
 import { startServer } from './harness.ts'
 import { ctxOf } from './users.ts'
 import { chooseListOptions, DIALOG, SCREEN, type Walker, walkTabs } from './walk.ts'
@@ -99,7 +99,7 @@ function fillCompany(): void {
   }
 }
 
-fillBelievableYear()
+fillRealisticYear()
 db.transaction(fillCompany)
 const { url } = await startServer()
 

@@ -168,13 +168,13 @@ async function tryCorrection(route: Route, userId?: string): Promise<boolean> {
 }
 
 it('refuses to correct a posted document without the rights to post and to cancel', async () => {
-  const acts = companyRoutes.filter(
+  const candidates = companyRoutes.filter(
     ([method, path]) =>
       method !== 'GET' && path.includes(':id') && path.split('/', 1).some((kind) => kind in documents),
   )
   const corrections: string[] = []
   const open: [string, string[]][] = []
-  for (const route of acts) {
+  for (const route of candidates) {
     const passed: string[] = []
     for (const { action, id } of clerks) if (await tryCorrection(route, id)) passed.push(action)
     if (passed.length > 0) open.push([routeName(route), passed])

@@ -200,7 +200,7 @@ async function testOutputs(walker: Walker, tab: string): Promise<void> {
     const refusal = page.locator('.toast:is(.toast-error, .toast-warning)').first().waitFor()
     await button.click()
     const made = await Promise.race([output, refusal])
-    for (const left of [output, refusal]) left.catch(() => {})
+    for (const pending of [output, refusal]) pending.catch(() => {})
     await page.evaluate(() => globalThis.QorveliumNotifications?.clearAll())
     if (!made) continue
     const found = 'path' in made ? await faultsOfWorkbook(made) : await faultsOfPaper(made)

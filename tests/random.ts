@@ -16,10 +16,10 @@ export const randomBelow = seededNumbers(20260315)
 export const pick = <T>(list: readonly T[], draw = randomBelow): T => list[draw(list.length)] as T
 
 /** Performs a random action and returns its name, or undefined if it was refused. */
-export function performRandomAct(acts: Readonly<Record<string, () => unknown>>): string | undefined {
-  const name = pick(Object.keys(acts))
+export function performRandomAction(actions: Readonly<Record<string, () => unknown>>): string | undefined {
+  const name = pick(Object.keys(actions))
   try {
-    acts[name]?.()
+    actions[name]?.()
     return name
   } catch (error) {
     if (!(error instanceof Refusal)) throw error

@@ -34,7 +34,7 @@ import { SIDES, type TradeSide } from '../src/trading/sides.ts'
 import { assertBooksAgree, assertStockAgrees } from './books.ts'
 import { withYearUntilNext } from './fiscal.ts'
 import { COMPANY, ctxOf } from './harness.ts'
-import { performRandomAct, pick, randomBelow } from './random.ts'
+import { performRandomAction, pick, randomBelow } from './random.ts'
 import { addBill, addOrder, BAG, BREAD, FLOUR, SALT, SHOP, STORE } from './workshop.ts'
 
 const STEPS_PER_YEAR_SWITCH = 8
@@ -129,10 +129,10 @@ function randomId(table: string, condition: string): string {
 const { sales, purchases } = SIDES
 const posted = "status IN ('POSTED', 'PAID')"
 let voidable = posted
-const atWork = "status IN ('RELEASED', 'IN_PROGRESS', 'PARTIALLY_COMPLETED')"
-const randomOrder = () => randomId('production_orders', atWork)
+const inProgress = "status IN ('RELEASED', 'IN_PROGRESS', 'PARTIALLY_COMPLETED')"
+const randomOrder = () => randomId('production_orders', inProgress)
 
-export const ACTS: Readonly<Record<string, () => unknown>> = {
+export const ACTIONS: Readonly<Record<string, () => unknown>> = {
   purchase: () => createInvoice(ctx, purchases, randomInvoice(purchases)),
   'another purchase': () => createInvoice(ctx, purchases, randomInvoice(purchases)),
   sale: () => createInvoice(ctx, sales, randomInvoice(sales)),
@@ -232,12 +232,12 @@ async function assertSwitchingYearsChangesNothing(after: string): Promise<void> 
  * Performs random actions and counts them by name. After each, the difference between stock value and
  * accounts must be as small as before, in all years.
  */
-export async function performRandomActs(steps: number): Promise<ReadonlyMap<string, number>> {
+export async function performRandomActions(steps: number): Promise<ReadonlyMap<string, number>> {
   const done = new Map<string, number>()
   const gaps = () => YEARS.flatMap(stockValues).map(({ shelf, account }) => shelf - account)
   const before = gaps()
   for (let step = 1; step <= steps; step++) {
-    const name = performRandomAct(ACTS)
+    const name = performRandomAction(ACTIONS)
     if (!name) continue
     done.set(name, (done.get(name) ?? 0) + 1)
     const after = `${name} in step ${step}`
@@ -257,7 +257,7 @@ export async function performRandomActs(steps: number): Promise<ReadonlyMap<stri
  */
 export function postNextYearEarly(steps: number): void {
   year = 2027
-  for (let step = 0; step < steps; step++) withYearUntilNext(2026, () => performRandomAct(ACTS))
+  for (let step = 0; step < steps; step++) withYearUntilNext(2026, () => performRandomAction(ACTIONS))
   year = 2026
 }
 
@@ -274,7 +274,7 @@ export function assertStockValueAgrees(): void {
 }
 
 export function switchToEarlierYear(): void {
-  if (year !== 2026) ACTS['another year']?.()
+  if (year !== 2026) ACTIONS['another year']?.()
 }
 
 /** From now on, random actions void only those purchases that meet a condition. */

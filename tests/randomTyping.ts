@@ -17,8 +17,8 @@ import { waitForValue } from './waiting.ts'
 import { chooseListOptions, DIALOG, fillField, SUBMIT, type Walker, walkTabs } from './walk.ts'
 
 /** The number of random actions in a form, and in one with fields that choose records. */
-const ACTS_PER_FORM = 12
-const ACTS_WITH_CHOICES = 45
+const ACTIONS_PER_FORM = 12
+const ACTIONS_WITH_CHOICES = 45
 /** A response is held back for this many key presses at most. */
 const MAX_DELAY_KEYS = 4
 /** Ends the loop over missing fields: no form requires more. */
@@ -63,7 +63,7 @@ const NAMES = ['products', 'customers', 'suppliers', 'employees', 'accounts']
  * The actions of a user with their relative frequencies. Except for back, scan, go and search, they are
  * single keys.
  */
-const ACT_FREQUENCIES = {
+const ACTION_FREQUENCIES = {
   Tab: 5,
   back: 1,
   ' ': 3,
@@ -79,7 +79,9 @@ const ACT_FREQUENCIES = {
   go: 3,
   search: 2,
 }
-const ACTS = Object.entries(ACT_FREQUENCIES).flatMap(([act, often]) => Array<string>(often).fill(act))
+const ACTIONS = Object.entries(ACTION_FREQUENCIES).flatMap(([action, often]) =>
+  Array<string>(often).fill(action),
+)
 
 /** Holds back responses for a number of key presses. */
 class LateAnswers {
@@ -195,7 +197,7 @@ class Typist {
   readonly #newCode: string
   #names = new Map<string, string>()
   #done: string[] = []
-  readonly #blamed = new Set<string>()
+  readonly #recordedFaults = new Set<string>()
   #hasPointedAtOther = false
 
   constructor(walker: Walker, form: string, keyboard: Keyboard, answers: LateAnswers, seed: number) {
@@ -209,8 +211,8 @@ class Typist {
 
   /** Records each fault once, because it usually persists during the next actions. */
   #recordFault(fault: string): void {
-    if (this.#blamed.has(fault)) return
-    this.#blamed.add(fault)
+    if (this.#recordedFaults.has(fault)) return
+    this.#recordedFaults.add(fault)
     faults.push(`${this.#form}: ${fault} after ${this.#done.slice(-6).join(', ')}`)
   }
 
@@ -220,9 +222,9 @@ class Typist {
     addProduct(this.#newCode, `صنف ${this.#newCode}`)
     this.#names = new Map(db.all<{ id: string; name: string }>(NAMES).map(({ id, name }) => [id, name]))
     let before = await readForm(this.#walker.page)
-    const most = before?.choices.length ? ACTS_WITH_CHOICES : ACTS_PER_FORM
+    const most = before?.choices.length ? ACTIONS_WITH_CHOICES : ACTIONS_PER_FORM
     while (before && this.#done.length < most) {
-      await this.#act(before)
+      await this.#performAction(before)
       const after = await readForm(this.#walker.page)
       if (after) this.#check(after, before)
       before = after
@@ -231,21 +233,21 @@ class Typist {
     return before !== null
   }
 
-  async #act({ isLeaving, hasOpenList, choices }: View): Promise<void> {
+  async #performAction({ isLeaving, hasOpenList, choices }: View): Promise<void> {
     const keyboard = this.#keyboard
     // Escape may only close a list here: leaving a form is tested elsewhere.
-    const acts = ACTS.filter(
+    const actions = ACTIONS.filter(
       (one) => (one !== 'Escape' || hasOpenList) && (choices.length > 0 || !['go', 'search'].includes(one)),
     )
-    const act = isLeaving ? 'Tab' : pick(acts, this.#draw)
-    const codes = act === 'search' ? KNOWN_CODES : [...KNOWN_CODES, this.#newCode, UNKNOWN_CODE]
+    const action = isLeaving ? 'Tab' : pick(actions, this.#draw)
+    const codes = action === 'search' ? KNOWN_CODES : [...KNOWN_CODES, this.#newCode, UNKNOWN_CODE]
     const code = pick(codes, this.#draw)
-    this.#done.push(act === 'scan' || act === 'search' ? `${act} ${code}` : act)
-    if (act === 'back') await keyboard.press('Tab', TYPING_MS, SHIFT)
-    else if (act === 'scan') await keyboard.scan(code)
-    else if (act === 'go') await this.#goToChoice(choices)
-    else if (act === 'search') await this.#search(code, choices)
-    else await keyboard.press(act)
+    this.#done.push(action === 'scan' || action === 'search' ? `${action} ${code}` : action)
+    if (action === 'back') await keyboard.press('Tab', TYPING_MS, SHIFT)
+    else if (action === 'scan') await keyboard.scan(code)
+    else if (action === 'go') await this.#goToChoice(choices)
+    else if (action === 'search') await this.#search(code, choices)
+    else await keyboard.press(action)
   }
 
   /** Selects the text of a random field that chooses records, and returns the id of the field. */
@@ -280,12 +282,12 @@ class Typist {
 
   #check({ lost, marked, choices, lines, amounts }: View, before: View): void {
     if (lost) this.#recordFault(`the focus is lost to ${lost}`)
-    const [act = '', code = ''] = this.#done.at(-1)?.split(' ') ?? []
-    if (act.startsWith('Arrow') && marked.includes(SIMILAR_PRODUCT)) this.#hasPointedAtOther = true
+    const [action = '', code = ''] = this.#done.at(-1)?.split(' ') ?? []
+    if (action.startsWith('Arrow') && marked.includes(SIMILAR_PRODUCT)) this.#hasPointedAtOther = true
     for (const { field, text, id, isBeingTyped, isRefused } of choices) {
       const held = this.#names.get(id) ?? ''
-      const isSo = id ? text.includes(held) : text === '' || isRefused
-      if (!isBeingTyped && !isSo) this.#recordFault(`${field} shows "${text}" and holds "${held}"`)
+      const isConsistent = id ? text.includes(held) : text === '' || isRefused
+      if (!isBeingTyped && !isConsistent) this.#recordFault(`${field} shows "${text}" and holds "${held}"`)
       if (held === SIMILAR_PRODUCT && !this.#hasPointedAtOther)
         this.#recordFault(`${field} chooses a product that nobody entered`)
     }
@@ -293,7 +295,7 @@ class Typist {
     if (hasOther && !this.#hasPointedAtOther) this.#recordFault('a line has a product that nobody entered')
     const isOfGoods = choices.some(({ field }) => /prod/i.test(field))
     const changed = amounts.find((amount) => amount.includes(code) && !before.amounts.includes(amount))
-    if (isOfGoods && act === 'scan' && changed)
+    if (isOfGoods && action === 'scan' && changed)
       this.#recordFault(`a scanned code changes an amount to ${changed}`)
   }
 
@@ -320,9 +322,9 @@ class Typist {
       if (!(await page.locator(SUBMIT).count())) return
       await page.locator(SUBMIT).last().focus()
       await this.#walker.press(page.locator(SUBMIT).last())
-      const isAtWork = async () => (await page.locator(`${SUBMIT}[aria-busy]`).count()) > 0
-      await waitForValue(isAtWork, false).catch(() => this.#recordFault('its button stays busy'))
-      if (await isAtWork()) return
+      const isBusy = async () => (await page.locator(`${SUBMIT}[aria-busy]`).count()) > 0
+      await waitForValue(isBusy, false).catch(() => this.#recordFault('its button stays busy'))
+      if (await isBusy()) return
       await this.#walker.waitUntilLoaded()
       const field = page.locator(`${DIALOG} :is(input, select, textarea):focus`)
       if (isSent() || !(await field.count())) return

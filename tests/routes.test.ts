@@ -5,7 +5,7 @@
 import assert from 'node:assert/strict'
 import { describe, it } from 'node:test'
 import { api } from '../src/api.ts'
-import { findRow } from '../src/http/routes.ts'
+import { findRoute } from '../src/http/routes.ts'
 
 /** All paths that a row stands for: one for each alternative in brackets, with `x7` for each parameter. */
 function examplesOf(path: string): string[] {
@@ -20,7 +20,7 @@ describe('each row', () => {
       const paths = row.paths.flatMap(examplesOf)
       it(`answers ${row.methods.join(', ')} ${prefix}${row.paths.join(', ')}`, () => {
         for (const method of row.methods)
-          for (const path of paths) assert.equal(findRow(api, method, prefix + path)?.row, row, path)
+          for (const path of paths) assert.equal(findRoute(api, method, prefix + path)?.row, row, path)
       })
     }
   }
@@ -78,7 +78,7 @@ function isServed(path: string): boolean {
 
 function findRowFor(request: string) {
   const [method = '', path = ''] = request.replace(/[[\]]/g, '').split(' ')
-  return { path, match: findRow(api, method, `/api/tenant/${path}`) }
+  return { path, match: findRoute(api, method, `/api/tenant/${path}`) }
 }
 
 describe('a request to the tenant API', () => {

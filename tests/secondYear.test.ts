@@ -129,12 +129,12 @@ async function checkYear(
   for (const path of paths)
     for (const [name, id] of path.includes(':') ? named : [['', '']]) {
       const { data } = await server.api('GET', `tenant/${path.replace(/:\w+/g, id as string)}`)
-      const kept = EXCEPTIONS.find(([start]) => start.test(path))?.[1]
-      const figures = figuresIn(data).filter((one) => !kept?.test(one.name))
+      const exceptedNames = EXCEPTIONS.find(([start]) => start.test(path))?.[1]
+      const figures = figuresIn(data).filter((one) => !exceptedNames?.test(one.name))
       const wrong = figures.filter(({ figure }) => mistaken.includes(figure))
       assert.deepEqual(wrong, [], `${path} ${name} in ${yearId}`)
-      const isOfItsDay = name === 'late' && path.endsWith('/requirements')
-      if (!isOfItsDay && figures.some(({ figure }) => right.includes(figure)))
+      const dependsOnStartDate = name === 'late' && path.endsWith('/requirements')
+      if (!dependsOnStartDate && figures.some(({ figure }) => right.includes(figure)))
         found.push(`${path} ${name}`.trim())
     }
   return found

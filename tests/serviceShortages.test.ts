@@ -44,9 +44,10 @@ const asked = rows
 function findShortages(product: string, answer: unknown): object[] {
   if (typeof answer !== 'object' || answer === null) return []
   const own = Object.values(answer).filter((value) => typeof value === 'string')
-  const isMeant = own.some((text) => text.includes(product)) && own.some((text) => SHORTAGE.test(text))
+  const reportsShortage =
+    own.some((text) => text.includes(product)) && own.some((text) => SHORTAGE.test(text))
   return [
-    ...(isMeant ? [answer] : []),
+    ...(reportsShortage ? [answer] : []),
     ...Object.values(answer).flatMap((value) => findShortages(product, value)),
   ]
 }

@@ -74,8 +74,8 @@ it(
   async () => {
     const { url } = await startServer()
     const { port } = new URL(url)
-    const underWay = join(appPaths().dataDir, 'qorvelium_restore_staging_1')
-    mkdirSync(underWay)
+    const runningRestore = join(appPaths().dataDir, 'qorvelium_restore_staging_1')
+    mkdirSync(runningRestore)
     await assert.rejects(startServer({ PORT: port, HOST: '' }), /ended with 1:.*already occupied/s)
 
     const commands = join(home, 'bin')
@@ -87,6 +87,6 @@ it(
     await waitUntil(
       () => existsSync(opened) && readFileSync(opened, 'utf8') === `http://localhost:${port}/\n`,
     )
-    assert.ok(existsSync(underWay))
+    assert.ok(existsSync(runningRestore))
   },
 )

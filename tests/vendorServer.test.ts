@@ -54,7 +54,7 @@ const signIn = (server: TestServer, name: string) =>
     username: name,
     password: PASSWORD,
   })
-const office = async (server: TestServer) =>
+const signInVendor = async (server: TestServer) =>
   (
     await call(server, 'POST', 'superadmin/login', undefined, {
       identifier: 'superadmin',
@@ -84,16 +84,20 @@ it('gives no customer control of the installation, and keeps a company suspended
   server = await startServer(env)
   const again = await signIn(server, 'first')
   assert.equal((await call(server, 'POST', 'storage/backup', again.data.token)).status, 403)
-  const maker = await office(server)
-  const backup = await call(server, 'POST', 'superadmin/settings/backup', maker)
+  const vendorToken = await signInVendor(server)
+  const backup = await call(server, 'POST', 'superadmin/settings/backup', vendorToken)
   const close = { status: 'SUSPENDED', reason: 'x' }
   assert.equal(
-    (await call(server, 'PUT', `superadmin/companies/${second.company.id}/status`, maker, close)).status,
+    (await call(server, 'PUT', `superadmin/companies/${second.company.id}/status`, vendorToken, close))
+      .status,
     200,
   )
   assert.equal((await signUp(server, 'third')).status, 201)
   const { filename } = backup.data
-  assert.equal((await call(server, 'POST', 'superadmin/settings/restore', maker, { filename })).status, 200)
+  assert.equal(
+    (await call(server, 'POST', 'superadmin/settings/restore', vendorToken, { filename })).status,
+    200,
+  )
   assert.deepEqual(
     [
       (await signIn(server, 'first')).status,

@@ -26,7 +26,7 @@ import { createInvoice } from '../src/trading/invoices/creation.ts'
 import { SIDES } from '../src/trading/sides.ts'
 import { assertBooksAgree, assertStockAgrees } from './books.ts'
 import { COMPANY, ctxOf } from './harness.ts'
-import { performRandomAct, pick, randomBelow } from './random.ts'
+import { performRandomAction, pick, randomBelow } from './random.ts'
 import { addOrder, STORE } from './workshop.ts'
 
 const ctx = ctxOf()
@@ -84,7 +84,7 @@ function randomOpenOrder(condition = 'TRUE'): Order {
 const randomUnproducedOrder = () => randomOpenOrder('produced_quantity = 0').id
 const someMaterial = () => ({ productId: pick([BOARD, GLUE, DRAWER]), quantity: 1 + randomBelow(3) })
 
-const ACTS: Readonly<Record<string, () => unknown>> = {
+const ACTIONS: Readonly<Record<string, () => unknown>> = {
   purchase: () => buy(pick(GOODS), 1 + randomBelow(9), (1 + randomBelow(60_000)) / 100),
   order: () =>
     releaseProductionOrder(
@@ -113,7 +113,7 @@ const ACTS: Readonly<Record<string, () => unknown>> = {
  * Once a user has set a cost by hand, any correction of the real cost is a profit or loss. So this action
  * takes part only at the end.
  */
-const MANUAL_COST_ACTS = {
+const MANUAL_COST_ACTIONS = {
   'cost by hand': () => updateProduct(ctx, pick(GOODS), { cost_price: (1 + randomBelow(60_000)) / 100 }),
 }
 
@@ -189,7 +189,7 @@ it('makes no profit in a month without sales, and stock, accounts and reports ag
   let before = profitWithLosses()
   for (let step = 1; step <= 2000; step++) {
     const isEarlier = step <= 1500
-    const name = performRandomAct(isEarlier ? ACTS : { ...ACTS, ...MANUAL_COST_ACTS })
+    const name = performRandomAction(isEarlier ? ACTIONS : { ...ACTIONS, ...MANUAL_COST_ACTIONS })
     if (!name) continue
     done.set(name, (done.get(name) ?? 0) + 1)
     const after = `${name} in step ${step}`
@@ -207,6 +207,6 @@ it('makes no profit in a month without sales, and stock, accounts and reports ag
     if (step % 10 === 0) await assertReportsAgree(after)
   }
   assertBooksAgree()
-  for (const name of Object.keys({ ...ACTS, ...MANUAL_COST_ACTS }))
+  for (const name of Object.keys({ ...ACTIONS, ...MANUAL_COST_ACTIONS }))
     assert.ok((done.get(name) ?? 0) > 1, `Too seldom: ${name}`)
 })

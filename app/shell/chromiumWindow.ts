@@ -41,11 +41,11 @@ export class ChromiumWindow implements DesktopWindow {
   readonly #keys: readonly KeyBinding[]
   #open: Promise<OpenWindow> | undefined
   #closing: Promise<void> | undefined
-  #isClearing = false
+  #mustClearCache = false
   /** The address that the program itself is loading. A page needs permission to navigate. */
   #ownAddress = ''
 
-  constructor(options: WindowOptions, means: WindowDependencies) {
+  constructor(options: WindowOptions, dependencies: WindowDependencies) {
     const { menu, keys, hasDeveloperTools, state } = options
     const menuKeys = (menu?.items ?? []).flatMap((item) =>
       item !== 'separator' && item.keys && item.run ? [{ keys: item.keys, run: item.run }] : [],
@@ -53,7 +53,7 @@ export class ChromiumWindow implements DesktopWindow {
     const forbidden = hasDeveloperTools ? [] : DEVELOPER_KEYS.map((keys) => ({ keys }))
     this.#keys = [...keys, ...menuKeys, ...forbidden]
     this.#options = options
-    this.#dependencies = means
+    this.#dependencies = dependencies
     this.state = state
     // Loading the driver takes as long as starting the server, so both happen at the same time.
     void loadDriver()
@@ -120,7 +120,7 @@ export class ChromiumWindow implements DesktopWindow {
 
   /** Takes effect at the next start of the browser. */
   async clearCache(): Promise<void> {
-    this.#isClearing = true
+    this.#mustClearCache = true
   }
 
   async close(): Promise<void> {
@@ -164,8 +164,8 @@ export class ChromiumWindow implements DesktopWindow {
     await this.#installScripts(open)
     await this.#guardNavigation(open)
     this.#listen(open)
-    if (this.#isClearing) await session.send('Network.clearBrowserCache')
-    this.#isClearing = false
+    if (this.#mustClearCache) await session.send('Network.clearBrowserCache')
+    this.#mustClearCache = false
     return open
   }
 

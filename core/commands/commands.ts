@@ -3,7 +3,7 @@
  * execute (`app/services/commands`). Both sides share these types.
  */
 
-interface Order {
+interface SignedCommand {
   algorithm: 'Ed25519'
   companyId: string
   companyName: string
@@ -13,7 +13,7 @@ interface Order {
 }
 
 /** Sets a new password for a user. It is encrypted so that only workstations of the company can read it. */
-export interface PasswordResetClaims extends Order {
+export interface PasswordResetClaims extends SignedCommand {
   action: 'RESET_COMPANY_USER_PASSWORD'
   commandId: string
   /** An `EncryptedPayload` as JSON text. */
@@ -26,7 +26,7 @@ export interface PasswordResetClaims extends Order {
 }
 
 /** Deletes the data of a deleted company from its workstations. */
-export interface WipeOrder extends Order {
+export interface WipeOrder extends SignedCommand {
   action: 'WIPE_LOCAL_COMPANY_DATA'
   /** Limits the command to one workstation; null means all of them. */
   deviceFingerprint: string | null

@@ -1,7 +1,7 @@
 import { db } from '../db/connections.ts'
 import { Refusal } from '../http/refusal.ts'
 import { inEitherFile } from './accounts.ts'
-import { deletedCompany, hasDeletionRecord, isDeleted } from './deletedCompanies.ts'
+import { deletedCompanyRefusal, hasDeletionRecord, isDeleted } from './deletedCompanies.ts'
 import { CLOSED_COMPANY } from './sessions.ts'
 import { REGISTERED_COMPANY } from './signIn.ts'
 import type { Company } from './types.ts'
@@ -20,7 +20,7 @@ export function openCompanyNamed(name: string): Company {
       name,
     ),
   )
-  if (!company) throw noCompanyNamed(name)
+  if (!company) throw unknownCompanyRefusal(name)
   assertCompanyOpen(company)
   return company
 }
@@ -59,7 +59,7 @@ export function assertCompanyNameFree(name: string, companyId: string): void {
 
 /** Refuses a company that the platform has deleted or closed, even if the company file still contains it. */
 export function assertCompanyOpen({ id, status }: Pick<Company, 'id' | 'status'>): void {
-  if (isDeleted(id)) throw deletedCompany()
+  if (isDeleted(id)) throw deletedCompanyRefusal()
   if (CLOSED_COMPANY.includes(status)) {
     throw new Refusal('تم إيقاف حساب المؤسسة من قبل إدارة النظام. يرجى التواصل مع الدعم الفني.', {
       code: 'COMPANY_SUSPENDED',
@@ -67,9 +67,9 @@ export function assertCompanyOpen({ id, status }: Pick<Company, 'id' | 'status'>
   }
 }
 
-function noCompanyNamed(name: string): Refusal {
+function unknownCompanyRefusal(name: string): Refusal {
   if (hasDeletionRecord('company_email = ? COLLATE NOCASE OR company_slug = ?', name, name))
-    return deletedCompany()
+    return deletedCompanyRefusal()
   if (db.get(`SELECT 1 FROM companies c WHERE ${REGISTERED_COMPANY}`))
     return new Refusal('بيانات الدخول غير صحيحة (البريد الإلكتروني للشركة غير مسجل).', {
       code: 'COMPANY_NOT_FOUND',

@@ -25,7 +25,7 @@ export function isDeletedFromPlatform(companyId: string | null): boolean {
   return !inPlatformFile((file) => file.get('SELECT 1 FROM companies WHERE id = ?', companyId))
 }
 
-export const deletedCompany = (): Refusal =>
+export const deletedCompanyRefusal = (): Refusal =>
   new Refusal(
     'تم حذف هذه المنشأة وجميع بياناتها نهائياً من قبل الإدارة المركزية ولا يمكن تسجيل الدخول إليها.',
     { code: 'COMPANY_DELETED' },

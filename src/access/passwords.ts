@@ -60,7 +60,7 @@ const deriveKey = (password: string, salt: string): Buffer =>
 
 const keyOf = (password: string, salt: string): string => `${salt}:${password}`
 
-export interface Caller {
+export interface TurnOptions {
   /** The caller's address or id. Callers take turns, so that one with many attempts delays only himself. */
   from?: string | null | undefined
   /**
@@ -78,18 +78,18 @@ export async function withKeys<T>(
   password: unknown,
   hashes: readonly (string | null | undefined)[],
   work: () => T | Promise<T>,
-  asker?: Caller,
+  turn?: TurnOptions,
 ): Promise<T> {
   if (typeof password !== 'string' || !password) return work()
   const salts = new Set(hashes.map((hash) => hash?.split(':')[0] ?? ''))
-  return withDerived(passwordVariants(password), salts.size > 0 ? [...salts] : [''], work, asker)
+  return withDerived(passwordVariants(password), salts.size > 0 ? [...salts] : [''], work, turn)
 }
 
 /** Like `withKeys`, for work that stores a new password. */
 export async function withNewHash<T>(
   password: unknown,
   work: () => T | Promise<T>,
-  asker?: Caller,
+  turn?: TurnOptions,
 ): Promise<T> {
   if (typeof password !== 'string' || !password) return work()
   const salt = randomBytes(16).toString('hex')
@@ -102,14 +102,14 @@ export async function withNewHash<T>(
       freshSalts.delete(typed)
     }
   }
-  return withDerived([typed], [salt], storing, asker)
+  return withDerived([typed], [salt], storing, turn)
 }
 
 async function withDerived<T>(
   passwords: readonly string[],
   salts: readonly string[],
   work: () => T | Promise<T>,
-  { from, assertAllowed }: Caller = {},
+  { from, assertAllowed }: TurnOptions = {},
 ): Promise<T> {
   const pairs = passwords.flatMap((password) => salts.map((salt) => [password, salt] as const))
   const keys: Buffer[] = []

@@ -51,11 +51,11 @@ describe('sign-in', () => {
     assert.throws(() => attempt(PASSWORD), { message: /يرجى المحاولة بعد 15 دقيقة\.$/ })
     assert.equal(counter(), 5)
 
-    const letLockRunOut = () =>
+    const expireLock = () =>
       db.run("UPDATE users SET locked_until = '2020-01-01T00:00:00.000Z' WHERE id = ?", CLERK)
-    letLockRunOut()
+    expireLock()
     assert.throws(() => attempt('wrong'), locked)
-    letLockRunOut()
+    expireLock()
     attempt(PASSWORD)
     assert.equal(counter(), 0)
   })

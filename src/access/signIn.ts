@@ -8,7 +8,7 @@ import { logAudit } from '../audit/recorder.ts'
 import { type Db, db } from '../db/connections.ts'
 import { Refusal } from '../http/refusal.ts'
 import { type Account, BLOCKED_STATUSES, effectiveStatus, findAccount, inPlatformFile } from './accounts.ts'
-import { deletedCompany, isDeleted } from './deletedCompanies.ts'
+import { deletedCompanyRefusal, isDeleted } from './deletedCompanies.ts'
 import { assertNotGuessing, recordWrongPassword } from './guessing.ts'
 import { afterFailure, type FailureCount, minutesLeft } from './lockout.ts'
 import { verifyPassword, withKeys } from './passwords.ts'
@@ -220,7 +220,7 @@ export function countFailure(
 
 function assertCompanyOpen({ file, row: { company_id } }: Account<UserRow>): void {
   if (!company_id) return
-  if (isDeleted(company_id)) throw deletedCompany()
+  if (isDeleted(company_id)) throw deletedCompanyRefusal()
   const company = file.get<{ status: string }>('SELECT status FROM companies WHERE id = ?', company_id)
   if (!company) throw new Refusal('Associated company not found.')
   if (company.status === 'SUSPENDED')

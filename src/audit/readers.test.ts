@@ -51,8 +51,8 @@ test('finds the name, the code and the status of the record in a row', () => {
   ]
   for (const [action, entity_type, entity_id, ...wanted] of cases) {
     const info = resolveAuditEntityInfo({ action, entity_type, entity_id }, COMPANY)
-    const said = [info.entity_status, info.resolved_entity_name, info.business_code]
-    assert.deepEqual(said, wanted, `${action} ${entity_id}`)
+    const found = [info.entity_status, info.resolved_entity_name, info.business_code]
+    assert.deepEqual(found, wanted, `${action} ${entity_id}`)
     assert.equal(info.is_deleted, /DELETED/.test(info.entity_status))
   }
   const ofBackOffice = resolveAuditEntityInfo({

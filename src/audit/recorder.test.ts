@@ -38,8 +38,16 @@ function stored(id: string | null, ...columns: string[]): unknown[] {
 
 test('records a change with its user and the name of its record', () => {
   const id = auditBy(ctxOf(), { ...change, oldValues: '{}', newValues: { phone: '0100' } })
-  const said = stored(id, 'user_id', 'company_id', 'entity_name', 'business_code', 'old_values', 'new_values')
-  assert.deepEqual(said, [ADMIN, COMPANY, 'شركة الأمل', 'CUST-0001', '{}', '{"phone":"0100"}'])
+  const columns = stored(
+    id,
+    'user_id',
+    'company_id',
+    'entity_name',
+    'business_code',
+    'old_values',
+    'new_values',
+  )
+  assert.deepEqual(columns, [ADMIN, COMPANY, 'شركة الأمل', 'CUST-0001', '{}', '{"phone":"0100"}'])
   const [zone, at] = stored(id, 'actor_timezone', 'created_at')
   assert.equal(zone, 'Africa/Cairo')
   assert.match(String(at), /^\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d\.\d{3}Z$/)

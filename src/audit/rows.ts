@@ -1,5 +1,5 @@
 import { mapToIanaTimezone, nowUtc } from '../../core/dates.ts'
-import type { Value } from '../db/connection.ts'
+import type { SqlValue } from '../db/connection.ts'
 import type { Db } from '../db/connections.ts'
 import { extractEntitySnapshot } from './snapshot.ts'
 
@@ -58,7 +58,7 @@ export function factsOf(entry: AuditEntry, defaults: Partial<Facts>): Facts {
   return facts as Facts
 }
 
-export type LogRow = Readonly<Record<string, Value>> & { readonly id: string }
+export type LogRow = Readonly<Record<string, SqlValue>> & { readonly id: string }
 
 /**
  * The row to store. The name of the record is read from `file`, and with a `companyId` only from that

@@ -11,7 +11,7 @@ import type { Ctx } from '../http/context.ts'
 import { type EndpointOptions, endpoint } from '../http/endpoint.ts'
 import { NO_CACHE } from '../http/files.ts'
 import { Refusal } from '../http/refusal.ts'
-import { type Row, row } from '../http/routes.ts'
+import { type Route, row } from '../http/routes.ts'
 import type { AdminKey } from './keys.ts'
 
 /**
@@ -37,7 +37,7 @@ export function officeRow<T>(
   methods: string | readonly string[],
   paths: string | readonly string[],
   { keys, primaryOnly, denied = '', deniedCode, check, company, run, ...options }: OfficeRoute<T>,
-): Row {
+): Route {
   const serve = (ctx: Ctx) => {
     const { user } = ctx
     if (primaryOnly && !isPrimary(user)) throw forbidden(denied, deniedCode)

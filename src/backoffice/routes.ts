@@ -1,7 +1,7 @@
 import type { Ctx } from '../http/context.ts'
 import { sendNotFound } from '../http/envelope.ts'
 import { requireAuth, requireSuperAdmin } from '../http/guards.ts'
-import type { Row, Section } from '../http/routes.ts'
+import type { Route, Section } from '../http/routes.ts'
 import { auditRows } from './audit/routes.ts'
 import { companyRows } from './companies/routes.ts'
 import { forbidCaching } from './frame.ts'
@@ -12,7 +12,7 @@ import { settingsRows } from './settings/routes.ts'
 
 const prefix = '/api/superadmin/'
 
-const rows: Row[] = [
+const rows: Route[] = [
   ...ownSessionRows,
   ...companyRows,
   ...peopleRows,

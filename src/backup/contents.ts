@@ -94,10 +94,11 @@ export function assertSound(database: Connection): void {
  * or never finish when they are read.
  */
 function dropTriggersAndViews(database: Connection): void {
-  const acting = database.all<{ type: string; name: string }>(
+  const triggersAndViews = database.all<{ type: string; name: string }>(
     "SELECT type, name FROM sqlite_schema WHERE type IN ('trigger', 'view')",
   )
-  for (const { type, name } of acting) database.exec(`DROP ${type} IF EXISTS "${name.replaceAll('"', '""')}"`)
+  for (const { type, name } of triggersAndViews)
+    database.exec(`DROP ${type} IF EXISTS "${name.replaceAll('"', '""')}"`)
 }
 
 interface Company {

@@ -6,7 +6,7 @@ import { logAudit } from '../audit/recorder.ts'
 import { type BackupFile, backupFileAt, latestBooksFirst } from '../db/backupFiles.ts'
 import { centralDb, db } from '../db/connections.ts'
 import { broadcast } from '../http/events.ts'
-import { reportBackupStatus } from '../http/networkRoutes.ts'
+import { setBackupStatusReader } from '../http/networkRoutes.ts'
 import { onStartup } from '../startup.ts'
 import type { BackupCreationResult } from './create.ts'
 import { getDefaultBackupDir, localTime, PACKAGE_EXTENSION, removeIfPossible } from './places.ts'
@@ -199,5 +199,5 @@ function dailySettings(): { isEnabled: boolean; retentionDays: number } {
   }
 }
 
-reportBackupStatus(getBackupStatus)
+setBackupStatusReader(getBackupStatus)
 onStartup('backup', startDailyBackups)

@@ -8,13 +8,13 @@ import { getActiveDbPath } from '../db/connections.ts'
 import { companyDbPath, dataConfigService } from '../db/dataLocation.ts'
 import { appPaths } from '../db/paths.ts'
 import { getStorageDetails } from '../db/storageReport.ts'
-import type { Obstacle } from '../http/obstaclePage.ts'
+import type { FailedStart } from '../http/obstaclePage.ts'
 import { Refusal } from '../http/refusal.ts'
 
 const MAX_LISTED_BACKUPS = 5
 
 /** A refusal explains itself; other errors are shown with the steps to get the data back. */
-export function explainFailedStart(error: unknown): Obstacle {
+export function explainFailedStart(error: unknown): FailedStart {
   if (error instanceof Refusal) return { reason: error.message }
   const file = expectedFile()
   const isThere = existsSync(file)

@@ -62,10 +62,10 @@ export function assertRoom(target: string, bytes: number): void {
 
 /** A file name without a folder is answered with the folder in which the file is expected. */
 function missingFileMessage(file: string, live: string): string {
-  const said = 'ملف النسخة الاحتياطية المحدد غير موجود على القرص.'
-  if (!file || basename(file) !== file) return said
+  const message = 'ملف النسخة الاحتياطية المحدد غير موجود على القرص.'
+  if (!file || basename(file) !== file) return message
   const folder = isolateLeftToRight(getDefaultBackupDir(live))
-  return `${said} انسخه إلى المجلد ${folder} على جهاز الخادم ثم اختره من جديد، أو اكتب مساره الكامل هناك.`
+  return `${message} انسخه إلى المجلد ${folder} على جهاز الخادم ثم اختره من جديد، أو اكتب مساره الكامل هناك.`
 }
 
 function isDatabase(file: string): boolean {

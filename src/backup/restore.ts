@@ -19,7 +19,7 @@ import { db } from '../db/connections.ts'
 import { renumberDatabase } from '../db/databaseNumber.ts'
 import { replaceCompanyDatabase } from '../db/exchange.ts'
 import { explainFileError, flushFile, retryWhileLocked } from '../db/files.ts'
-import { carryFilingsOver } from '../einvoice/restored.ts'
+import { preserveFilings } from '../einvoice/restored.ts'
 import { broadcast } from '../http/events.ts'
 import { Refusal } from '../http/refusal.ts'
 import { syncAllCustomerAndSupplierAccounts } from '../ledger/chart/linked.ts'
@@ -65,7 +65,7 @@ export function completeRestore({
     // The data of another company may have been opened since.
     if (live !== db.getActivePath())
       throw failure('تغيّرت قاعدة البيانات المستخدمة أثناء تجهيز النسخة، ولم يتم استبدال أي بيانات.')
-    carryFilingsOver(database, live)
+    preserveFilings(database, live)
     replaceDatabase(live, database, safetyBackupPath)
     placeAttachments(attachments, attachmentsDir(live))
   } finally {
@@ -121,9 +121,9 @@ function replaceDatabase(live: string, restored: string, safetyCopy: string): vo
   }
 }
 
-function rollBack(live: string, free: string, safetyCopy: string, reason: string): void {
+function rollBack(live: string, copyTarget: string, safetyCopy: string, reason: string): void {
   try {
-    replaceCompanyDatabase(() => swapDatabaseFile(copyIfPossible(safetyCopy, free), live), {
+    replaceCompanyDatabase(() => swapDatabaseFile(copyIfPossible(safetyCopy, copyTarget), live), {
       keepsSessions: true,
     })
   } catch (error) {

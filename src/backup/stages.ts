@@ -50,9 +50,9 @@ export const enterStage = (name: StageName, file?: string, bytes?: number): void
   listener({ name, file, bytes })
 
 export function progressOf(operation: Operation, { name, file, bytes }: Stage): BackupProgress {
-  const course: readonly StageName[] = STAGES_OF_OPERATION[operation]
+  const stageNames: readonly StageName[] = STAGES_OF_OPERATION[operation]
   const timeOf = (stages: readonly StageName[]) => stages.reduce((sum, stage) => sum + STAGES[stage].share, 0)
   const written = file && bytes ? Math.min(1, (statOf(file)?.size ?? 0) / bytes) : 0
-  const done = timeOf(course.slice(0, course.indexOf(name))) + written * STAGES[name].share
-  return { operation, label: STAGES[name].label, percent: Math.floor((done / timeOf(course)) * 100) }
+  const done = timeOf(stageNames.slice(0, stageNames.indexOf(name))) + written * STAGES[name].share
+  return { operation, label: STAGES[name].label, percent: Math.floor((done / timeOf(stageNames)) * 100) }
 }

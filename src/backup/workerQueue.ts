@@ -69,9 +69,9 @@ export function runExclusivelyOnSameData<T>(
   operation: Operation | undefined,
   work: () => T | Promise<T>,
 ): Promise<T> {
-  const asked = db.getDatabase()
+  const requestedDatabase = db.getDatabase()
   return runExclusively(operation, () => {
-    if (db.getDatabase() !== asked)
+    if (db.getDatabase() !== requestedDatabase)
       throw new Refusal(
         'استُبدلت بيانات هذا الخادم أو نُقلت أثناء انتظار هذا الطلب، فلم يُنفَّذ. يرجى مراجعة البيانات الحالية ثم إعادة المحاولة.',
         { status: 409 },

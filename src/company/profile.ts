@@ -64,8 +64,8 @@ export function updateCompanyProfile(ctx: Ctx, data: Sent): CompanyProfile {
   if (register !== undefined) settings.write(companyId, REGISTER, register, 'company')
   healTenantToCentral(companyId)
   const after = requireProfile(companyId)
-  const oldValues = recorded(before)
-  const newValues = recorded(after)
+  const oldValues = auditedValues(before)
+  const newValues = auditedValues(after)
   if (!isDeepStrictEqual(oldValues, newValues))
     auditBy(ctx, {
       action: 'UPDATE_PROFILE',
@@ -98,7 +98,7 @@ const requiredText = (value: unknown): string | undefined => textOf(value) || un
 const clearableText = (value: unknown): string | undefined =>
   value === undefined ? undefined : textOf(value)
 
-const recorded = (profile: CompanyProfile) => ({
+const auditedValues = (profile: CompanyProfile) => ({
   name: profile.name,
   legalName: profile.legal_name,
   phone: profile.phone,

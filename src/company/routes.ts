@@ -5,7 +5,7 @@ import { getProtectionConfig, protectionHash } from '../access/protection.ts'
 import type { Ctx } from '../http/context.ts'
 import { endpoint } from '../http/endpoint.ts'
 import { can, requireAuth, requireCompanyAdmin } from '../http/guards.ts'
-import { type Row, row } from '../http/routes.ts'
+import { type Route, row } from '../http/routes.ts'
 import { getAuditLog, getAuditLogs } from './auditLog.ts'
 import { createBranch, getBranches } from './branches.ts'
 import { getCompanySettings, updateCompanySettings } from './companySettings.ts'
@@ -28,7 +28,7 @@ import { getCompanyUsers } from './users.ts'
 const canViewRoles = can('settings.roles.view')
 const FORBIDDEN = { status: 403 }
 
-export const companyRows: Row[] = [
+export const companyRows: Route[] = [
   row(
     'GET',
     'profile',

@@ -55,7 +55,7 @@ const ALERTS: readonly GuardedAlert[] = [
     link: '#/accounting/periods',
     role: 'ACCOUNTANT',
     key: 'accounting.journal.view',
-    count: (figures) => figures.draftsLeft(),
+    count: (figures) => figures.previousYearDrafts(),
     wordsAr:
       'مسودة من فواتير السنة السابقة ومردوداتها لا تظهر في قوائم هذه السنة، ولا يُقيد ما دُفع معها قبل ترحيلها.',
     wordsEn: 'draft invoices and returns of last year are still to be posted.',

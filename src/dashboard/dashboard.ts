@@ -12,7 +12,7 @@ import { getUserDashboardPreferences } from './preferences.ts'
 import { getAuthorizedQuickActions, type QuickAction } from './quickActions.ts'
 import { type CompanySummary, getCompanySummary, keyFigures } from './summary.ts'
 import {
-  CHARTED,
+  CHART_WIDGETS,
   canUserAccessWidget,
   computeWidget,
   WIDGET_CATALOG,
@@ -81,7 +81,7 @@ async function getPersonalizedDashboard(viewer: Viewer, figures: FiscalFigures):
   const { user, roles, clientLocalDate: today } = viewer
   const placed = arrangedWidgets(viewer, figures.companyId)
   const shown = placed.filter(({ place }) => place.isVisible)
-  await mapInTurns(shown, ({ widget }) => preloadLeftovers(widget, figures))
+  await mapInTurns(shown, ({ widget }) => preloadPriorYearNotice(widget, figures))
   const widgets = await mapInTurns(shown, ({ widget, place }) => resolveWidget(widget, place, figures))
   const quickActions = getAuthorizedQuickActions(viewer)
   const alerts = getAuthorizedAlerts(viewer, figures)
@@ -94,7 +94,7 @@ async function getPersonalizedDashboard(viewer: Viewer, figures: FiscalFigures):
     counts,
     quickActions,
     alerts,
-    seesChart: CHARTED.every((widget) => canUserAccessWidget(viewer, widget)),
+    seesChart: CHART_WIDGETS.every((widget) => canUserAccessWidget(viewer, widget)),
     isCleanState: Object.values(counts).every((count) => count === 0),
     userRoleSummary: {
       userId: user.id,
@@ -134,9 +134,9 @@ function arrangedWidgets(viewer: Viewer, companyId: string): { widget: Widget; p
  * Computes the notice about earlier years in a step of its own, because that takes as long as the figure
  * itself. The result is cached in `figures`.
  */
-function preloadLeftovers(widget: Widget, figures: FiscalFigures): void {
+function preloadPriorYearNotice(widget: Widget, figures: FiscalFigures): void {
   try {
-    widget.left?.[0](figures)
+    widget.priorYearNotice?.[0](figures)
   } catch {
     // Computing the widget meets the same error and reports it.
   }

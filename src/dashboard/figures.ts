@@ -1,4 +1,4 @@
-import { BOOKED_INVOICE, UNPAID_INVOICE } from '../../core/invoiceStates.ts'
+import { POSTED_INVOICE, UNPAID_INVOICE } from '../../core/invoiceStates.ts'
 import { numberOrZero, round } from '../../core/numbers.ts'
 import { bookDecimals } from '../company/localization.ts'
 import { type Account, KNOWN_CODE } from '../ledger/chart/accounts.ts'
@@ -8,7 +8,7 @@ import { computePartnerBalancesForFy, partnerBalances } from '../ledger/fiscal/m
 import { writtenByUsers } from '../ledger/journal/families.ts'
 import { hasOpeningEntry } from '../ledger/journal/queries.ts'
 import { normalSide } from '../ledger/journal/writer.ts'
-import { ofYear } from '../manufacturing/orders/activeOrders.ts'
+import { ordersOfYear } from '../manufacturing/orders/activeOrders.ts'
 import { goodsLeftBehind } from '../stock/leftBehind.ts'
 import { scarceProducts } from '../stock/products/lowStock.ts'
 import { withCostsOfYear } from '../stock/yearCosts.ts'
@@ -49,7 +49,7 @@ function previousYearFigures({ companyId, year, all, count }: YearReader) {
     const shown = year()
     return shown !== undefined && before() !== undefined && !hasOpeningEntry(companyId, shown)
   })
-  const owed = once(() => {
+  const lastYearBalances = once(() => {
     const last = lacksOpening() ? before() : undefined
     return last && computePartnerBalancesForFy(companyId, last)
   })
@@ -57,11 +57,11 @@ function previousYearFigures({ companyId, year, all, count }: YearReader) {
     balances?.values().some((balance) => balance > 0) ?? false
   return {
     lacksOpening,
-    customersLeft: () => isOpen(owed()?.customerBalanceMap),
-    suppliersLeft: () => isOpen(owed()?.supplierBalanceMap),
-    goodsLeft: once(() => goodsLeftBehind(companyId, year()?.id).length > 0),
+    lacksCustomerBalances: () => isOpen(lastYearBalances()?.customerBalanceMap),
+    lacksSupplierBalances: () => isOpen(lastYearBalances()?.supplierBalanceMap),
+    lacksGoods: once(() => goodsLeftBehind(companyId, year()?.id).length > 0),
     /** Drafts of the previous year, which no list of this year shows. */
-    draftsLeft: () => {
+    previousYearDrafts: () => {
       const last = before()
       if (!last || last.is_closed) return 0
       const draftsIn = ([table, date]: readonly [string, string]) =>
@@ -69,7 +69,7 @@ function previousYearFigures({ companyId, year, all, count }: YearReader) {
       return total(DOCUMENTS.map(draftsIn))
     },
     /** Invoices stay in the year of their date, even if they are paid in a later one. */
-    unpaidBefore: () => {
+    hasOlderUnpaidInvoices: () => {
       const isEarlier = { sql: 'invoice_date < ?', params: [year()?.start_date ?? ''] }
       return all('1', 'sales_invoices', [UNPAID, isEarlier], 'LIMIT 1').length > 0
     },
@@ -89,7 +89,7 @@ const UNPAID = where(`${inState(...UNPAID_INVOICE).sql} AND remaining_amount > 0
 function tradeFigures({ companyId, one, count, sum, dated }: YearReader) {
   const sales = once(() =>
     one<{ count: number; revenue: number; unpaid: number }>(
-      `COUNT(*) AS count, TOTAL(total_amount) FILTER (WHERE ${inState(...BOOKED_INVOICE).sql}) AS revenue,
+      `COUNT(*) AS count, TOTAL(total_amount) FILTER (WHERE ${inState(...POSTED_INVOICE).sql}) AS revenue,
        COUNT(*) FILTER (WHERE ${UNPAID.sql}) AS unpaid`,
       'sales_invoices',
       dated('invoice_date'),
@@ -144,8 +144,8 @@ const RUNNING = ['IN_PROGRESS', 'PARTIALLY_COMPLETED']
 /** Uses the years of the production order list, where an order can belong to several years. */
 function productionFigures({ count, year }: YearReader) {
   const orders = (...states: string[]) => {
-    const worked = year()
-    const ofThisYear = worked ? ofYear(worked, 'production_orders') : where('TRUE')
+    const fiscalYear = year()
+    const ofThisYear = fiscalYear ? ordersOfYear(fiscalYear, 'production_orders') : where('TRUE')
     return count('production_orders', inState(...states), ofThisYear)
   }
   return {
@@ -178,14 +178,15 @@ function accountFigures({ companyId, year, all, sum, inDecimals }: YearReader) {
     const { debit = 0, credit = 0 } = books().movements.get(id) ?? {}
     return year() ? inDecimals(normalSide(type, debit, credit)) : numberOrZero(kept)
   }
-  const worth = (accounts: readonly Account[]) => inDecimals(total(accounts.map(balance)))
+  const totalBalance = (accounts: readonly Account[]) => inDecimals(total(accounts.map(balance)))
   const treasury = once(() => treasuryAccounts(companyId))
   return {
     books,
     receivables: () => owed('customers', partners()?.customerBalanceMap),
     payables: () => owed('suppliers', partners()?.supplierBalanceMap),
-    cash: () => worth(treasury().cash),
-    bank: () => worth(treasury().bank),
-    workInProgress: () => worth(all<Account>('*', 'accounts', [where(`${KNOWN_CODE('accounts')} = '1250'`)])),
+    cash: () => totalBalance(treasury().cash),
+    bank: () => totalBalance(treasury().bank),
+    workInProgress: () =>
+      totalBalance(all<Account>('*', 'accounts', [where(`${KNOWN_CODE('accounts')} = '1250'`)])),
   }
 }

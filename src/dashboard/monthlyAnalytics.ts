@@ -1,5 +1,5 @@
 import { sum } from '../../core/aggregates.ts'
-import { BOOKED_INVOICE } from '../../core/invoiceStates.ts'
+import { POSTED_INVOICE } from '../../core/invoiceStates.ts'
 import { addMonths, MONTH_NAMES } from '../../core/months.ts'
 import { contains } from '../ledger/fiscal/ranges.ts'
 import { notCancelled } from '../trading/expenses.ts'
@@ -92,7 +92,7 @@ export function getMonthlyBusinessAnalytics(
   }
 }
 
-const INVOICE = { date: 'invoice_date', amount: 'total_amount', counted: () => inState(...BOOKED_INVOICE) }
+const INVOICE = { date: 'invoice_date', amount: 'total_amount', counted: () => inState(...POSTED_INVOICE) }
 const SOURCES = {
   sales_invoices: INVOICE,
   purchase_invoices: INVOICE,

@@ -1,7 +1,7 @@
 import { wholeNumber } from '../../core/numbers.ts'
 import { endpoint } from '../http/endpoint.ts'
 import { type Guard, refuse, requireAuth } from '../http/guards.ts'
-import { type Row, row } from '../http/routes.ts'
+import { type Route, row } from '../http/routes.ts'
 import { getDashboardMetrics } from './dashboard.ts'
 import { getMonthlyBusinessAnalytics } from './monthlyAnalytics.ts'
 import {
@@ -9,14 +9,14 @@ import {
   resetUserDashboardPreferences,
   saveUserDashboardPreferences,
 } from './preferences.ts'
-import { CHARTED, canUserAccessWidget } from './widgets.ts'
+import { CHART_WIDGETS, canUserAccessWidget } from './widgets.ts'
 
 const canSeeChart: Guard = (ctx) => {
-  const closed = CHARTED.find((widget) => !canUserAccessWidget(ctx, widget))
+  const closed = CHART_WIDGETS.find((widget) => !canUserAccessWidget(ctx, widget))
   return !closed || refuse(ctx, closed.requiredPermissions)
 }
 
-export const dashboardRows: Row[] = [
+export const dashboardRows: Route[] = [
   row(
     'GET',
     'dashboard',

@@ -24,7 +24,7 @@ export interface Widget {
    * Whether balances, stock or unpaid invoices of earlier years are missing from the value, and the subtitle
    * that says so instead of the usual one.
    */
-  left?: readonly [isAny: (figures: FiscalFigures) => boolean, words: Bilingual]
+  priorYearNotice?: readonly [isAny: (figures: FiscalFigures) => boolean, words: Bilingual]
   isPositive: (value: number) => boolean
   warns?: true
 }
@@ -79,7 +79,7 @@ export const WIDGET_CATALOG: readonly Widget[] = [
       ['أرصدة فواتير مستحقة التحصيل', 'Outstanding customer balances'],
       ['أرصدة العملاء مسددة بالكامل', 'All customer accounts settled'],
     ],
-    left: [(figures) => figures.customersLeft(), NOT_BROUGHT_FORWARD],
+    priorYearNotice: [(figures) => figures.lacksCustomerBalances(), NOT_BROUGHT_FORWARD],
     isPositive: isNeverGood,
   },
   {
@@ -98,8 +98,8 @@ export const WIDGET_CATALOG: readonly Widget[] = [
       ['فواتير مرحلة بانتظار استكمال السداد', 'Invoices awaiting full payment'],
       ['كافة الفواتير مسددة بالكامل', 'All invoices fully settled'],
     ],
-    left: [
-      (figures) => figures.unpaidBefore(),
+    priorYearNotice: [
+      (figures) => figures.hasOlderUnpaidInvoices(),
       ['بقيت فواتير غير مسددة من سنوات سابقة', 'Invoices of earlier years await payment'],
     ],
     isPositive: isZero,
@@ -118,8 +118,8 @@ export const WIDGET_CATALOG: readonly Widget[] = [
       ['إجمالي كميات الأصناف × سعر التكلفة', 'Total stock quantity x cost price'],
       ['المخزون خالي حالياً', 'Inventory currently empty'],
     ],
-    left: [
-      (figures) => figures.goodsLeft(),
+    priorYearNotice: [
+      (figures) => figures.lacksGoods(),
       ['بضاعة السنة السابقة لم تُدخل إلى هذه السنة بعد', 'Goods of last year have not been brought in yet'],
     ],
     isPositive: isAboveZero,
@@ -201,7 +201,7 @@ export const WIDGET_CATALOG: readonly Widget[] = [
       ['التزامات شراء مستحقة السداد', 'Outstanding supplier balances'],
       ['لا توجد مستحقات معلقة للموردين', 'All supplier accounts settled'],
     ],
-    left: [(figures) => figures.suppliersLeft(), NOT_BROUGHT_FORWARD],
+    priorYearNotice: [(figures) => figures.lacksSupplierBalances(), NOT_BROUGHT_FORWARD],
     isPositive: isNeverGood,
   },
   {
@@ -278,16 +278,16 @@ export const canUserAccessWidget = (viewer: Rights, widget: Widget): boolean =>
   hasRoleOrKey(viewer, ['GENERAL_MANAGER', ...widget.allowedRoles], widget.requiredPermissions)
 
 /** Widgets whose figures the monthly chart contains. The chart requires the right to see all of them. */
-export const CHARTED = WIDGET_CATALOG.filter(({ id }) =>
+export const CHART_WIDGETS = WIDGET_CATALOG.filter(({ id }) =>
   /^(sales_revenue|accounting_operating_expenses)$/.test(id),
 )
 
 export function computeWidget(widget: Widget, figures: FiscalFigures): WidgetData {
   const { subtitles, isPositive, warns } = widget
   const value = widget.compute(figures)
-  const leftoverWords = widget.left?.[0](figures) ? widget.left[1] : undefined
-  const words = leftoverWords ?? (isAboveZero(value) ? subtitles[0] : subtitles[1])
+  const notice = widget.priorYearNotice?.[0](figures) ? widget.priorYearNotice[1] : undefined
+  const words = notice ?? (isAboveZero(value) ? subtitles[0] : subtitles[1])
   const [subtitleAr, subtitleEn] = words ?? subtitles[0]
-  const data = { value, subtitleAr, subtitleEn, isPositive: !leftoverWords && isPositive(value) }
+  const data = { value, subtitleAr, subtitleEn, isPositive: !notice && isPositive(value) }
   return warns ? { ...data, alertLevel: isAboveZero(value) ? 'warning' : 'safe' } : data
 }

@@ -16,7 +16,7 @@ const DOCUMENT_DATES: Readonly<Record<string, [table: string, column: string]>> 
 }
 
 /** Fills in missing dates of stock moves from their documents, and missing fiscal years from the dates. */
-export function placeStockMoves(connection: Connection): void {
+export function fillMoveDatesAndYears(connection: Connection): void {
   const documentDates = Object.entries(DOCUMENT_DATES)
     .filter(([, [table]]) => hasTable(connection, table))
     .map(

@@ -24,9 +24,9 @@ export function backupFileAt(path: string): BackupFile | undefined {
   const { size, mtimeMs, nlink } = file
   // A file with several hard links may be a database in use. Opening it outside SQLite would
   // drop SQLite's file locks.
-  const told = nlink > 1 ? undefined : packageTime(path, `${size} ${mtimeMs}`)
+  const statedMs = nlink > 1 ? undefined : packageTime(path, `${size} ${mtimeMs}`)
   // A time in the future comes from a wrong clock, so the file's own time is used.
-  const packedMs = told && isPast(told) ? told : mtimeMs
+  const packedMs = statedMs && isPast(statedMs) ? statedMs : mtimeMs
   return { path, name: basename(path), sizeBytes: size, mtimeMs, packedMs }
 }
 
@@ -47,7 +47,7 @@ const credibleTime = ({ packedMs }: Packed): number => (isPast(packedMs) ? packe
  * A package states near its start when it was made. Quotes inside its texts are
  * escaped, so no text can match.
  */
-const TIME = /"timestamp": *"([^"]+)"/
+const TIMESTAMP_FIELD = /"timestamp": *"([^"]+)"/
 const BEGINNING_BYTES = 512
 
 /**
@@ -60,8 +60,8 @@ function packageTime(path: string, state: string): number {
   const before = known.get(path)
   if (before?.state === state) return before.time
   const beginning = beginningOf(path)
-  const [, said = ''] = TIME.exec(beginning) ?? []
-  const time = Date.parse(said) || 0
+  const [, timestamp = ''] = TIMESTAMP_FIELD.exec(beginning) ?? []
+  const time = Date.parse(timestamp) || 0
   // An empty result means that another program has the file locked, so the next call tries again.
   if (beginning) known.set(path, { state, time })
   return time

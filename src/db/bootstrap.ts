@@ -4,7 +4,7 @@
  * `migrations/` contain all later changes. The order of these steps matters: see `bringUpToDate`.
  */
 import { Refusal } from '../http/refusal.ts'
-import { copyRoleGrants, dropRepeatedGrants, fillUserNames, placeStockMoves } from './backfills.ts'
+import { copyRoleGrants, dropRepeatedGrants, fillMoveDatesAndYears, fillUserNames } from './backfills.ts'
 import { BASE_TABLES } from './baseSchema.ts'
 import {
   BACK_OFFICE_TABLES,
@@ -103,7 +103,7 @@ function ensureSchema(connection: Connection): void {
   warnOnError('[EInvoice] Warning initializing tables:', () => initEtaTables(connection))
   ignoreErrors(() => dropRepeatedGrants(connection))
   for (const indexes of LATER_INDEXES) ignoreErrors(() => ensureIndexes(connection, indexes))
-  ignoreErrors(() => placeStockMoves(connection))
+  ignoreErrors(() => fillMoveDatesAndYears(connection))
   ignoreErrors(() => fillUserNames(connection))
   ignoreErrors(() => copyRoleGrants(connection))
   warnOnError('[Database] Delegated admin schema migration note:', () => {

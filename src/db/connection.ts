@@ -1,9 +1,9 @@
 import Database from 'better-sqlite3'
 import { normalizeArabic } from '../../core/text.ts'
-import { stopMerging } from './merging.ts'
+import { stopCheckpoints } from './merging.ts'
 
 /** Values that can be bound to a statement. `undefined` is stored as NULL, booleans as 1 and 0. */
-export type Value = string | number | bigint | boolean | Uint8Array | null | undefined
+export type SqlValue = string | number | bigint | boolean | Uint8Array | null | undefined
 
 /** A row of unknown shape. */
 export type AnyRow = Record<string, unknown>
@@ -14,9 +14,9 @@ export interface RunResult {
 }
 
 export interface Statement {
-  get<Row = AnyRow>(...params: Value[]): Row | undefined
-  all<Row = AnyRow>(...params: Value[]): Row[]
-  run(...params: Value[]): RunResult
+  get<Row = AnyRow>(...params: SqlValue[]): Row | undefined
+  all<Row = AnyRow>(...params: SqlValue[]): Row[]
+  run(...params: SqlValue[]): RunResult
 }
 
 interface Transaction {
@@ -96,15 +96,15 @@ export class Connection {
     return this.#file.inTransaction
   }
 
-  get<Row = AnyRow>(sql: string, ...params: Value[]): Row | undefined {
+  get<Row = AnyRow>(sql: string, ...params: SqlValue[]): Row | undefined {
     return this.#prepareToRun(sql).get(...toBindable(params)) as Row | undefined
   }
 
-  all<Row = AnyRow>(sql: string, ...params: Value[]): Row[] {
+  all<Row = AnyRow>(sql: string, ...params: SqlValue[]): Row[] {
     return this.#prepareToRun(sql).all(...toBindable(params)) as Row[]
   }
 
-  run(sql: string, ...params: Value[]): RunResult {
+  run(sql: string, ...params: SqlValue[]): RunResult {
     return this.#prepareToRun(sql).run(...toBindable(params))
   }
 
@@ -230,7 +230,7 @@ export class Connection {
    * Moves the content of the write-ahead log into the database file, so that a copy of the file is complete.
    */
   checkpoint(): void {
-    stopMerging()
+    stopCheckpoints()
     const outcome = this.get<{ busy: number }>('PRAGMA wal_checkpoint(TRUNCATE);')
     if (outcome?.busy) throw new Error('another process is using the file, which lacks the latest changes')
   }
@@ -244,7 +244,7 @@ export class Connection {
   close(): void {
     this.closing.abort()
     this.#statements.clear()
-    stopMerging()
+    stopCheckpoints()
     this.#file.close()
   }
 
@@ -341,7 +341,7 @@ function withStablePlan(sql: string): string {
  * would store them as "1010.0". Arrays and objects are refused, because the driver would spread them over the
  * parameters that follow.
  */
-function toBindable(params: Value[]): Value[] {
+function toBindable(params: SqlValue[]): SqlValue[] {
   for (let i = 0; i < params.length; i++) {
     const value = params[i]
     if (typeof value === 'string' || value === null) continue

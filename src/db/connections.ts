@@ -5,7 +5,7 @@
  */
 import { chmodSync, existsSync, mkdirSync, statSync } from 'node:fs'
 import { basename, dirname, join, resolve } from 'node:path'
-import { type AnyRow, Connection, type RunResult, type Statement, type Value } from './connection.ts'
+import { type AnyRow, Connection, type RunResult, type SqlValue, type Statement } from './connection.ts'
 import { DATA_FOLDERS } from './dataFolder.ts'
 import {
   companyDbFile,
@@ -15,7 +15,7 @@ import {
   findMoveFrom,
 } from './dataLocation.ts'
 import { nativePathOf, retryWhileLocked } from './files.ts'
-import { mergeLogsInThread } from './merging.ts'
+import { startCheckpoint } from './merging.ts'
 import { appPaths } from './paths.ts'
 
 /** The platform database. It also holds the company's data until a folder for that is chosen. */
@@ -123,8 +123,8 @@ export function checkpointWal(): boolean {
  * Starts a checkpoint of both files in a worker thread. It keeps the database files nearly complete, so that
  * a copy of the file alone, made by any program, lacks only the latest changes.
  */
-export const mergeLogs = (): void =>
-  mergeLogsInThread([companyConnection, platformConnection].flatMap((one) => one?.path ?? []))
+export const checkpointInBackground = (): void =>
+  startCheckpoint([companyConnection, platformConnection].flatMap((one) => one?.path ?? []))
 
 /** The `total_changes()` of each connection at the last check. */
 const changesSeen = new WeakMap<Connection, number>()
@@ -250,8 +250,8 @@ function namedByConfig(): string | undefined {
     const advice = file
       ? 'End the program that has it open, or allow writing there, and start again.'
       : 'Connect that drive or folder and start again, or delete config.json to begin anew.'
-    const told = `The company's data in "${dataPath}" cannot be opened (${failure}). ${advice}`
-    throw Object.assign(new Error(told), { code: failure })
+    const message = `The company's data in "${dataPath}" cannot be opened (${failure}). ${advice}`
+    throw Object.assign(new Error(message), { code: failure })
   }
   if (file) {
     console.warn(
@@ -319,9 +319,9 @@ function openingFailure(file: string): string | undefined {
  * handle stays valid after `switchDatabase`.
  */
 export interface Db {
-  get<Row = AnyRow>(sql: string, ...params: Value[]): Row | undefined
-  all<Row = AnyRow>(sql: string, ...params: Value[]): Row[]
-  run(sql: string, ...params: Value[]): RunResult
+  get<Row = AnyRow>(sql: string, ...params: SqlValue[]): Row | undefined
+  all<Row = AnyRow>(sql: string, ...params: SqlValue[]): Row[]
+  run(sql: string, ...params: SqlValue[]): RunResult
   exec(sql: string): void
   prepare(sql: string): Statement
   transaction<T>(work: (connection: Connection) => T): T

@@ -29,7 +29,7 @@ const account = (id: string) => ({
 })
 
 /** Creates a backup that contains what `write` adds, and removes that from the current database. */
-function prepared(write: () => void): string {
+function createManipulatedBackup(write: () => void): string {
   write()
   const { filePath } = createBackup()
   db.exec('DROP TRIGGER raise')
@@ -39,9 +39,9 @@ function prepared(write: () => void): string {
 
 const administrators = () => centralDb.all('SELECT id FROM users WHERE is_super_admin = 1')
 
-function assertNobodyRaised(): void {
+function assertNoAdministratorAdded(): void {
   const before = administrators()
-  const file = prepared(() => {
+  const file = createManipulatedBackup(() => {
     insertRow('users', { ...account('raised'), company_id: COMPANY, username: 'raised', ...MARKS })
     insertRow('users', { ...account('stranger'), username: 'stranger', ...MARKS })
     // Without the flag, but with the user name by which a start finds the primary administrator.
@@ -60,7 +60,7 @@ function assertNobodyRaised(): void {
 }
 
 /** A copy of the current database with changes made outside the program. */
-function changed(change: (copy: Connection) => void): string {
+function copyWithChanges(change: (copy: Connection) => void): string {
   const file = join(appPaths().home, 'changed.db')
   db.get('PRAGMA wal_checkpoint(TRUNCATE)')
   copyFileSync(db.getActivePath(), file)
@@ -86,7 +86,7 @@ const withMark = (column: string) => (copy: Connection) => {
 function assertHarmless(change: (copy: Connection) => void): void {
   const before = administrators()
   const tables = definitions()
-  restoreBackup(changed(change))
+  restoreBackup(copyWithChanges(change))
   initDatabase()
   assert.deepEqual(administrators(), before)
   assert.deepEqual(db.all('SELECT id FROM users WHERE is_super_admin = 1 AND id <> ?', PLATFORM_ADMIN), [])
@@ -95,7 +95,7 @@ function assertHarmless(change: (copy: Connection) => void): void {
 
 const definitions = () => db.all("SELECT name, sql FROM sqlite_schema WHERE type = 'table' ORDER BY name")
 
-function assertNoWayIn(): void {
+function assertManipulationsFail(): void {
   const present = () =>
     centralDb.get('SELECT email, password_hash, is_super_admin FROM users WHERE id = ?', PLATFORM_ADMIN)
   const before = present()
@@ -111,7 +111,7 @@ function assertNoWayIn(): void {
   ])
     assertHarmless(change)
 
-  const file = changed((copy) => {
+  const file = copyWithChanges((copy) => {
     copy.run('UPDATE users SET is_super_admin = 0, company_id = ? WHERE id = ?', COMPANY, PLATFORM_ADMIN)
     const link = ['link', PLATFORM_ADMIN, sha256('known'), '2099-01-01']
     copy.run('INSERT INTO password_resets (id, user_id, token, expires_at) VALUES (?, ?, ?, ?)', ...link)
@@ -127,8 +127,8 @@ function assertNoWayIn(): void {
 afterEach(() => db.run("DELETE FROM users WHERE id = 'raised'"))
 
 it('no administrator is added by a restore if the platform shares the company database', () => {
-  assertNobodyRaised()
-  assertNoWayIn()
+  assertNoAdministratorAdded()
+  assertManipulationsFail()
   assert.ok(login({ username: 'superadmin', password: PASSWORD }).user.id === PLATFORM_ADMIN)
 })
 
@@ -145,15 +145,15 @@ it('a restore keeps the current password of the platform administrator', () => {
 
 it('no administrator is added by a restore if the platform has its own database', () => {
   separateFiles()
-  assertNobodyRaised()
-  assertNoWayIn()
+  assertNoAdministratorAdded()
+  assertManipulationsFail()
 })
 
 it('no administrator is added by a restore if the platform has none', () => {
   const { QORVELIUM_SUPERADMIN_EMAIL, QORVELIUM_SUPERADMIN_PASSWORD, ...env } = process.env
   process.env = env
   deleteCompanies(centralDb, [], [PLATFORM_ADMIN])
-  assertNobodyRaised()
+  assertNoAdministratorAdded()
   assert.deepEqual(administrators(), [])
   const { id } = createCompanyUser(ctxOf(), { name: 'x', username: 'later', password: PASSWORD })
   assert.equal(db.get('SELECT is_super_admin FROM users WHERE id = ?', id)?.is_super_admin, 0)

@@ -21,7 +21,7 @@ export interface Decisions {
   isNew: boolean
   companies: RowWithStatus[]
   /** Company users whom the platform has suspended. */
-  shutOut: RowWithStatus[]
+  suspendedUsers: RowWithStatus[]
   administrators: RowWithStatus[]
   deletions: Record<string, Row[]>
   grants: Record<string, Row[]>
@@ -39,7 +39,7 @@ export function readDecisions(): Decisions | undefined {
       isNew: companies.length === 0 && !hasBooks(),
       administrators: centralDb.all('SELECT * FROM users WHERE is_super_admin = 1'),
       companies,
-      shutOut: centralDb.all(
+      suspendedUsers: centralDb.all(
         "SELECT * FROM users WHERE status IN ('SUSPENDED', 'DISABLED') AND is_super_admin IS NOT 1",
       ),
       deletions: rowsOf(DELETIONS),
@@ -77,8 +77,8 @@ export function applyDecisions(decisions: Decisions): void {
   })
   // Without administrators, this installation is not governed by a platform.
   if (isShared && decisions.administrators.length === 0) return
-  const ofSharedFile = [restoreDeletionRecords, purgeRestoredCompanies, restoreGrants]
-  for (const apply of [applyStatuses, copyNewerPasswords, ...(isShared ? ofSharedFile : [])]) {
+  const stepsForSharedFile = [restoreDeletionRecords, purgeRestoredCompanies, restoreGrants]
+  for (const apply of [applyStatuses, copyNewerPasswords, ...(isShared ? stepsForSharedFile : [])]) {
     try {
       db.transaction(() => apply(decisions))
     } catch (error) {
@@ -91,12 +91,12 @@ export function applyDecisions(decisions: Decisions): void {
  * Gives companies the status that the platform has for them. Suspended users stay suspended, and those whom
  * the platform has readmitted are active again. Suspensions by the company itself are kept.
  */
-function applyStatuses({ companies, shutOut }: Decisions): void {
+function applyStatuses({ companies, suspendedUsers }: Decisions): void {
   // Users who are unknown to the platform stay suspended, because the platform may have lost its file.
   for (const { id } of db.all<{ id: string }>('SELECT id FROM users WHERE is_shut_out = 1'))
     if (centralDb.get('SELECT 1 FROM users WHERE id = ?', id))
       db.run("UPDATE users SET status = 'ACTIVE', is_shut_out = 0 WHERE id = ?", id)
-  for (const { id, status, is_shut_out } of shutOut)
+  for (const { id, status, is_shut_out } of suspendedUsers)
     db.run(
       'UPDATE users SET status = ?, is_shut_out = ? WHERE id = ? AND status IS NOT ?',
       status,

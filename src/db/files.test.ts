@@ -15,7 +15,7 @@ const failing = (code: string) => {
 }
 
 /** Makes `renameSync` fail the first few times, as if a virus scanner had locked the file. */
-function holdNewFiles(test: TestContext, code: string, times: number): void {
+function lockNewFiles(test: TestContext, code: string, times: number): void {
   const { renameSync } = fs
   let tries = 0
   replaceFs(test, {
@@ -30,7 +30,7 @@ describe('a file that another program has locked briefly', () => {
   for (const code of ['EPERM', 'EACCES', 'EBUSY'])
     it(`is replaced after retries on Windows, if the error is ${code}`, (test) => {
       simulateWindows(test)
-      holdNewFiles(test, code, 3)
+      lockNewFiles(test, code, 3)
       writeFileAtomic(at('settings.json'), code)
       assert.equal(fs.readFileSync(at('settings.json'), 'utf8'), code)
       assert.equal(existsSync(at('settings.json.new')), false)

@@ -12,7 +12,7 @@ import { appPaths } from './paths.ts'
 export function installationKey(name: string): string {
   const folder = join(appPaths().dataDir, 'keys')
   const file = join(folder, `${name}.key`)
-  const known = read(file)
+  const known = readIfExists(file)
   if (known) return known
   mkdirSync(folder, { recursive: true, mode: 0o700 })
   try {
@@ -24,7 +24,7 @@ export function installationKey(name: string): string {
   return textIn(file)
 }
 
-function read(file: string): string {
+function readIfExists(file: string): string {
   try {
     return textIn(file)
   } catch (error) {

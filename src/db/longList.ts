@@ -286,7 +286,7 @@ function isBefore(one: SortedRow['key'], other: SortedRow['key'], isRising: bool
 }
 
 /** The index of the first position from `size` on at which a new day starts, or -1. */
-const endOfDay = (places: readonly Cursor[], size: number): number =>
-  places.findIndex(({ value }, i) => i >= size && value !== places[i - 1]?.value)
+const endOfDay = (cursors: readonly Cursor[], size: number): number =>
+  cursors.findIndex(({ value }, i) => i >= size && value !== cursors[i - 1]?.value)
 
 const aliasOf = (table: string): string => table.split(' ').at(-1) as string

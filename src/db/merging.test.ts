@@ -6,7 +6,7 @@ import { setTimeout as pause } from 'node:timers/promises'
 import { Worker } from 'node:worker_threads'
 import { waitUntil } from '../../tests/waiting.ts'
 import { Connection } from './connection.ts'
-import { closeDatabase, DEFAULT_DB_DIR, db, getActiveDbPath, mergeLogs } from './connections.ts'
+import { checkpointInBackground, closeDatabase, DEFAULT_DB_DIR, db, getActiveDbPath } from './connections.ts'
 
 const path = getActiveDbPath()
 const write = (value: string) =>
@@ -20,7 +20,7 @@ it('a copy of the open database file contains recent writes after a background c
   write('merged')
   const copy = join(DEFAULT_DB_DIR, 'copy.db')
   await waitUntil(async () => {
-    mergeLogs()
+    checkpointInBackground()
     await pause(20)
     copyFileSync(path, copy)
     const file = new Connection(copy, [])
@@ -35,7 +35,7 @@ it('a copy of the open database file contains recent writes after a background c
 it('closing a database during a background checkpoint leaves a complete file that can be replaced', async () => {
   for (let i = 0; i < 60; i++) {
     write(`closed ${i}`)
-    mergeLogs()
+    checkpointInBackground()
     // So that the thread has not started yet, is busy, or has finished.
     if (i % 3) await pause(i % 10)
     closeDatabase()
@@ -52,11 +52,11 @@ it('closing a database during a background checkpoint leaves a complete file tha
 it('closing a database does not hang if the checkpoint thread has ended unexpectedly', async () => {
   const post = mock.method(Worker.prototype, 'postMessage')
   write('beginning')
-  mergeLogs()
+  checkpointInBackground()
   const thread = post.mock.calls[0]?.this as Worker
   // Keeps the thread busy for a while.
   db.run("UPDATE company_settings SET setting_value = HEX(RANDOMBLOB(20000000)) WHERE id = 'beginning'")
-  mergeLogs()
+  checkpointInBackground()
   await pause(50)
   await thread.terminate()
   closeDatabase()

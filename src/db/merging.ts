@@ -11,7 +11,7 @@ import { Worker } from 'node:worker_threads'
 export const stateIndex = { hasOpenFiles: 0, closings: 1 }
 
 /** A request to the worker. It is out of date once the number of closings has changed. */
-export interface MergeRequest {
+export interface CheckpointRequest {
   paths: readonly string[]
   closings: number
 }
@@ -20,9 +20,12 @@ const state = new Int32Array(new SharedArrayBuffer(8))
 let thread: Worker | undefined
 
 /** Starts a checkpoint of open databases in the worker. It skips log pages that a reader still needs. */
-export function mergeLogsInThread(paths: readonly string[]): void {
+export function startCheckpoint(paths: readonly string[]): void {
   thread ??= startThread()
-  thread.postMessage({ paths, closings: Atomics.load(state, stateIndex.closings) } satisfies MergeRequest)
+  thread.postMessage({
+    paths,
+    closings: Atomics.load(state, stateIndex.closings),
+  } satisfies CheckpointRequest)
 }
 
 function startThread(): Worker {
@@ -34,7 +37,7 @@ function startThread(): Worker {
     if (error instanceof Error) console.warn('[Database] Logs not merged:', error.message)
     if (thread !== worker) return
     thread = undefined
-    // Otherwise `stopMerging` would wait forever for the ended thread.
+    // Otherwise `stopCheckpoints` would wait forever for the ended thread.
     Atomics.store(state, stateIndex.hasOpenFiles, 0)
   }
   worker.once('error', forget).once('exit', () => forget())
@@ -46,9 +49,9 @@ function startThread(): Worker {
  * Waits until the worker has closed all files, so that they can be closed here and replaced. Earlier requests
  * become void, so the worker does not open the files again.
  */
-export function stopMerging(): void {
+export function stopCheckpoints(): void {
   Atomics.add(state, stateIndex.closings, 1)
   if (Atomics.load(state, stateIndex.hasOpenFiles))
-    thread?.postMessage({ paths: [], closings: 0 } satisfies MergeRequest)
+    thread?.postMessage({ paths: [], closings: 0 } satisfies CheckpointRequest)
   while (Atomics.load(state, stateIndex.hasOpenFiles)) Atomics.wait(state, stateIndex.hasOpenFiles, 1)
 }

@@ -1,7 +1,7 @@
 /** The worker thread that `db/merging.ts` starts. */
 import { parentPort, workerData } from 'node:worker_threads'
 import Database from 'better-sqlite3'
-import { type MergeRequest, stateIndex } from './merging.ts'
+import { type CheckpointRequest, stateIndex } from './merging.ts'
 
 const state: Int32Array<SharedArrayBuffer> = workerData
 
@@ -13,10 +13,10 @@ const files = new Map<string, Database.Database>()
  */
 const failing = new Set<string>()
 
-parentPort?.on('message', ({ paths, closings }: MergeRequest) => {
+parentPort?.on('message', ({ paths, closings }: CheckpointRequest) => {
   Atomics.store(state, stateIndex.hasOpenFiles, 1)
   try {
-    for (const path of paths) if (Atomics.load(state, stateIndex.closings) === closings) merge(path)
+    for (const path of paths) if (Atomics.load(state, stateIndex.closings) === closings) checkpoint(path)
     if (Atomics.load(state, stateIndex.closings) !== closings) closeFiles()
   } finally {
     Atomics.store(state, stateIndex.hasOpenFiles, Math.sign(files.size))
@@ -24,7 +24,7 @@ parentPort?.on('message', ({ paths, closings }: MergeRequest) => {
   }
 })
 
-function merge(path: string): void {
+function checkpoint(path: string): void {
   try {
     const file = files.get(path) ?? new Database(path, { fileMustExist: true })
     files.set(path, file)

@@ -40,8 +40,8 @@ it('journal entries written by an earlier version are included in the daily bala
   assertBooksAgree('the start')
   assertStockAgrees('the start')
   initDatabase()
-  const told = mock.calls.filter(({ arguments: [text] }) => /rebuilding/.test(text))
-  assert.equal(told.length, 1, 'The tables were rebuilt again.')
+  const warnings = mock.calls.filter(({ arguments: [text] }) => /rebuilding/.test(text))
+  assert.equal(warnings.length, 1, 'The tables were rebuilt again.')
 })
 
 it('stock moves without journal entries written by an earlier version are included too, and the stock of earlier years is kept', (test) => {

@@ -30,13 +30,15 @@ const MIN_TOLERANCE = 0.001
  * comparing totals and looking for moves without `stock_change`, and rebuilds all of these tables.
  */
 export function rebuildAfterOlderVersion(connection: Connection): void {
-  const movedBy = (sql: string) => connection.get<{ moved: number }>(sql)?.moved ?? 0
-  const kept = movedBy(SUM_OF_ACCOUNT_DAYS)
-  const isKept = (moved: number) => Math.abs(kept - moved) <= MIN_TOLERANCE + RELATIVE_ERROR * moved
+  const readTotal = (sql: string) => connection.get<{ moved: number }>(sql)?.moved ?? 0
+  const accountDaysTotal = readTotal(SUM_OF_ACCOUNT_DAYS)
+  const matchesAccountDays = (moved: number) =>
+    Math.abs(accountDaysTotal - moved) <= MIN_TOLERANCE + RELATIVE_ERROR * moved
   // Summing up all lines takes long, so that only happens if the first check fails. It can fail because very
   // old entries have wrong totals.
-  const isJournalKept = isKept(movedBy(SUM_OF_ENTRIES)) || isKept(movedBy(SUM_OF_LINES))
-  if (isJournalKept && !connection.get(MOVE_OF_OLDER_VERSION)) return
+  const isJournalIncluded =
+    matchesAccountDays(readTotal(SUM_OF_ENTRIES)) || matchesAccountDays(readTotal(SUM_OF_LINES))
+  if (isJournalIncluded && !connection.get(MOVE_OF_OLDER_VERSION)) return
   console.warn(
     '[Database] Entries or moves of an earlier version are missing in the precomputed tables: rebuilding them.',
   )

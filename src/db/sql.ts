@@ -1,10 +1,10 @@
 import { normalizeArabic } from '../../core/text.ts'
-import type { Value } from './connection.ts'
+import type { SqlValue } from './connection.ts'
 
 /** A piece of SQL with its parameters. Outside input may only appear in the parameters, never in the SQL. */
 export interface SqlClause {
   sql: string
-  params: readonly Value[]
+  params: readonly SqlValue[]
 }
 
 /** Joins conditions with AND. Undefined conditions are left out. */
@@ -89,9 +89,9 @@ export function identifier(name: string): string {
  * Column values by column name. Names are written in the code and never taken from a request. An undefined
  * value is left out: a new row gets the column's default, an existing one keeps its value.
  */
-export type Row = Readonly<Record<string, Value>>
+export type Row = Readonly<Record<string, SqlValue>>
 
-export function givenValues(row: Row): [column: string, value: Value][] {
+export function givenValues(row: Row): [column: string, value: SqlValue][] {
   return Object.entries(row)
     .filter(([, value]) => value !== undefined)
     .map(([column, value]) => [identifier(column), value])

@@ -153,15 +153,15 @@ export function rebuildStockDaysTable(connection: Connection): void {
  */
 export function recomputeStockTotals(connection: Pick<Connection, 'run'>, companyId?: string): void {
   const held = 'SELECT ROUND(TOTAL(held_in_year), 4) FROM stock_days day WHERE is_latest AND day.product_id ='
-  const isMeant = `company_id = COALESCE(?, company_id) AND EXISTS (
+  const isAffected = `company_id = COALESCE(?, company_id) AND EXISTS (
     SELECT 1 FROM stock_moves sm WHERE type = 'ADJUSTMENT' AND sm.product_id =`
   connection.run(
-    `UPDATE products SET stock_quantity = (${held} products.id) WHERE ${isMeant} products.id)`,
+    `UPDATE products SET stock_quantity = (${held} products.id) WHERE ${isAffected} products.id)`,
     companyId ?? null,
   )
   connection.run(
     `UPDATE warehouse_stock AS place SET quantity = (${held} place.product_id AND day.warehouse_id = place.warehouse_id)
-     WHERE ${isMeant} place.product_id)`,
+     WHERE ${isAffected} place.product_id)`,
     companyId ?? null,
   )
 }

@@ -55,7 +55,7 @@ export interface BackupEntry {
   mtimeMs: number
 }
 
-const LISTED_BACKUPS = 50
+const MAX_LISTED_BACKUPS = 50
 
 /** The database that the server has open, with the result of its integrity check. */
 interface OpenDatabase {
@@ -71,7 +71,7 @@ export function getStorageDetails(open?: OpenDatabase): StorageDetails {
   const dataPath = dataConfigService.getDataPath()
   const { configFile } = appPaths()
   const { isConfigured = false, lastMigration = null } = dataConfigService.config
-  const database = databaseFacts(open ?? { path: fileToExpect(dataPath), integrityStatus: 'ok' })
+  const database = databaseFacts(open ?? { path: expectedDatabasePath(dataPath), integrityStatus: 'ok' })
   const backups = findBackups(backupFolders(database.path))
   return {
     dataPath,
@@ -90,7 +90,7 @@ export function getStorageDetails(open?: OpenDatabase): StorageDetails {
       folder: backupsOf(database.path),
       lastBackup: backups[0] ?? null,
       totalBackups: backups.length,
-      backupsList: backups.slice(0, LISTED_BACKUPS),
+      backupsList: backups.slice(0, MAX_LISTED_BACKUPS),
     },
     subdirectories: Object.fromEntries(
       DATA_FOLDERS.map((name) => [name, folderFacts(join(dataPath, name))]),
@@ -99,7 +99,7 @@ export function getStorageDetails(open?: OpenDatabase): StorageDetails {
   }
 }
 
-function fileToExpect(dataPath: string): string {
+function expectedDatabasePath(dataPath: string): string {
   const { platformDb } = appPaths()
   return companyDbFile(dataPath) ?? (existsSync(platformDb) ? platformDb : companyDbPath(dataPath))
 }

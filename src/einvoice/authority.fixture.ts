@@ -15,11 +15,11 @@ interface Kept {
 type Reply = [status: number, body: unknown]
 
 /** Replaces the answer to one request, or drops the connection by returning null. */
-type Interference = (process: () => Promise<Reply>) => Promise<Reply | null>
+type Interference = (respond: () => Promise<Reply>) => Promise<Reply | null>
 
 /** Processes the request, but drops the connection instead of answering. */
-export const lost: Interference = async (carryOut) => {
-  await carryOut()
+export const lost: Interference = async (respond) => {
+  await respond()
   return null
 }
 
@@ -41,27 +41,28 @@ export async function startAuthority() {
   const troubles: { path: RegExp; trouble: Interference }[] = []
   const requests: string[] = []
 
-  function giveToken(form: URLSearchParams): Reply {
+  function issueToken(form: URLSearchParams): Reply {
     const { client_id, client_secret, grant_type, scope } = Object.fromEntries(form)
-    const isRight = client_id === CREDENTIALS.client_id && client_secret === CREDENTIALS.client_secret
-    if (!isRight || grant_type !== 'client_credentials' || scope !== 'InvoicingAPI')
+    const hasValidCredentials =
+      client_id === CREDENTIALS.client_id && client_secret === CREDENTIALS.client_secret
+    if (!hasValidCredentials || grant_type !== 'client_credentials' || scope !== 'InvoicingAPI')
       return [400, { error: 'invalid_client' }]
     return [200, { access_token: 'token-1', token_type: 'Bearer', expires_in: 3600 }]
   }
 
-  function keep(document: EtaDocument): Reply {
+  function storeDocument(document: EtaDocument): Reply {
     const uuid = `UUID-${document.internalID}-${documents.size + 1}`
     documents.set(uuid, { document, status: 'Submitted' })
     const acceptedDocuments = [{ uuid, longId: 'LONG' }]
     return [202, { submissionId: `SUB-${documents.size}`, acceptedDocuments }]
   }
 
-  async function carryOut(req: IncomingMessage): Promise<Reply> {
+  async function respond(req: IncomingMessage): Promise<Reply> {
     const path = req.url ?? ''
-    if (path === '/connect/token') return giveToken(new URLSearchParams(await text(req)))
+    if (path === '/connect/token') return issueToken(new URLSearchParams(await text(req)))
     if (req.headers.authorization !== 'Bearer token-1') return [401, { error: 'no token' }]
     if (path === '/api/v1.0/documentsubmissions')
-      return keep(((await json(req)) as { documents: [EtaDocument] }).documents[0])
+      return storeDocument(((await json(req)) as { documents: [EtaDocument] }).documents[0])
     const kept = documents.get(decodeURIComponent(path.split('/').at(-2) ?? ''))
     if (!kept) return [404, { error: { message: 'no such document' } }]
     if (req.method === 'PUT') {
@@ -75,8 +76,8 @@ export async function startAuthority() {
     requests.push(`${req.method} ${req.url}`)
     const position = troubles.findIndex(({ path }) => path.test(req.url ?? ''))
     const [found] = position < 0 ? [] : troubles.splice(position, 1)
-    const usual = () => carryOut(req)
-    const reply = found ? await found.trouble(usual) : await usual()
+    const respondNormally = () => respond(req)
+    const reply = found ? await found.trouble(respondNormally) : await respondNormally()
     if (!reply) return res.destroy()
     const [status, body] = reply
     res.writeHead(status, { 'Content-Type': 'application/json' }).end(JSON.stringify(body))

@@ -7,9 +7,13 @@ import { type EtaSettings, getEtaSettings } from './settings.ts'
 
 /** Requests a new access token. Tokens are not cached. */
 export const getAccessToken = (companyId: string): Promise<string> =>
-  accessToken(getEtaSettings(companyId, false))
+  requestAccessToken(getEtaSettings(companyId, false))
 
-export async function accessToken({ client_id, client_secret, environment }: EtaSettings): Promise<string> {
+export async function requestAccessToken({
+  client_id,
+  client_secret,
+  environment,
+}: EtaSettings): Promise<string> {
   if (!client_id || !client_secret)
     throw new Refusal('بيانات الربط مع مصلحة الضرائب غير مهيأة. أدخل Client ID و Client Secret.')
   const { ok, statusText, body } = await etaExchange('token', environment, { client_id, client_secret })

@@ -27,8 +27,8 @@ export interface Endpoints {
 
 export function endpointsOf(environment: Environment): Endpoints {
   const base = (part: 'ID' | 'API' | 'PORTAL') => {
-    const named = process.env[`QORVELIUM_ETA_${environment.toUpperCase()}_${part}_URL`]
-    return (named || ADDRESSES[environment][part]).replace(/\/+$/, '')
+    const configured = process.env[`QORVELIUM_ETA_${environment.toUpperCase()}_${part}_URL`]
+    return (configured || ADDRESSES[environment][part]).replace(/\/+$/, '')
   }
   return { idServer: `${base('ID')}/connect/token`, apiBase: base('API'), portalBase: base('PORTAL') }
 }
@@ -58,7 +58,7 @@ const bearer = (token: string) => ({ Authorization: `Bearer ${token}` })
 const JSON_BODY = { 'Content-Type': 'application/json' }
 
 const EXCHANGES: {
-  [Kind in keyof RequestParameters]: (at: Endpoints, asked: RequestParameters[Kind]) => EtaRequest
+  [Kind in keyof RequestParameters]: (at: Endpoints, parameters: RequestParameters[Kind]) => EtaRequest
 } = {
   token: ({ idServer }, { client_id, client_secret }) => ({
     method: 'POST',
@@ -114,9 +114,9 @@ export interface EtaAnswer {
 export async function etaExchange<Kind extends keyof RequestParameters>(
   kind: Kind,
   environment: Environment,
-  asked: RequestParameters[Kind],
+  parameters: RequestParameters[Kind],
 ): Promise<EtaAnswer> {
-  const { url, seconds, ifLost = '', ...request } = EXCHANGES[kind](endpointsOf(environment), asked)
+  const { url, seconds, ifLost = '', ...request } = EXCHANGES[kind](endpointsOf(environment), parameters)
   assertPrivate(url)
   try {
     const response = await askServer(url, MAX_ANSWER_BYTES, {
@@ -125,7 +125,7 @@ export async function etaExchange<Kind extends keyof RequestParameters>(
       signal: AbortSignal.timeout(seconds * 1000),
     })
     const { ok, status, statusText } = response
-    return { ok, status, statusText: statusText || String(status), body: recordIn(await response.text()) }
+    return { ok, status, statusText: statusText || String(status), body: parseRecord(await response.text()) }
   } catch (error) {
     throw new Refusal(faultOf(error as ConnectionFault, seconds) + ifLost)
   }
@@ -148,7 +148,7 @@ function faultOf({ name, message, cause }: ConnectionFault, seconds: number): st
   return `انقطع الاتصال بمصلحة الضرائب (${cause?.code ?? cause?.message ?? message})`
 }
 
-function recordIn(text: string): EtaBody | null {
+function parseRecord(text: string): EtaBody | null {
   try {
     return asRecord(JSON.parse(text))
   } catch {

@@ -24,7 +24,7 @@ export const numbersLostInRestore = (companyId: string): string[] =>
  * Prepares a backup that is about to replace the company's file: ends its waiting submissions and copies the
  * submissions and logs that the present file has in addition, if that file can be read.
  */
-export function carryFilingsOver(backup: string, present: string): void {
+export function preserveFilings(backup: string, present: string): void {
   const file = new Connection(backup, ['foreign_keys = ON'])
   try {
     copyFilings(file, present)

@@ -1,7 +1,7 @@
 import { endpoint } from '../http/endpoint.ts'
 import { can } from '../http/guards.ts'
 import { Refusal } from '../http/refusal.ts'
-import { type Row, row } from '../http/routes.ts'
+import { type Route, row } from '../http/routes.ts'
 import { testConnection } from './connection.ts'
 import { prepareInvoiceDocument } from './document.ts'
 import { assertConfirmedMissing, confirmMissing, mayBeFiled } from './filed.ts'
@@ -28,7 +28,7 @@ const view = can('sales.invoice.view')
 const post = can('sales.invoice.post')
 const editSettings = can('settings.company.edit')
 
-export const einvoiceRows: Row[] = [
+export const einvoiceRows: Route[] = [
   row(
     'GET',
     'eta/settings',

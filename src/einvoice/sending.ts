@@ -8,7 +8,7 @@ import { findOwned } from '../db/owned.ts'
 import { insertRow, updateRow } from '../db/rows.ts'
 import { Refusal } from '../http/refusal.ts'
 import type { Invoice } from '../trading/invoices/invoices.ts'
-import { accessToken } from './connection.ts'
+import { requestAccessToken } from './connection.ts'
 import { type DocumentOptions, type EtaDocument, prepareInvoiceDocument } from './document.ts'
 import { type EtaAnswer, type EtaBody, etaExchange, firstMessage, recordsIn } from './exchange.ts'
 import { assertNotFiled, closeInterrupted, whileSending } from './filed.ts'
@@ -109,7 +109,7 @@ export function messageFor(error: unknown): string {
 async function deliver(delivery: Delivery): Promise<SubmissionResult> {
   const { id, document, settings } = delivery
   try {
-    const token = await accessToken(settings)
+    const token = await requestAccessToken(settings)
     const answer = await etaExchange('submission', settings.environment, { token, document })
     const { ok, status, statusText, body } = answer
     if (ok && body && textOf(body.submissionId)) return saveAnswer(delivery, body)

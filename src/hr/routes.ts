@@ -1,7 +1,7 @@
 import { nowUtc } from '../../core/dates.ts'
 import { endpoint } from '../http/endpoint.ts'
 import { can } from '../http/guards.ts'
-import { type Row, row } from '../http/routes.ts'
+import { type Route, row } from '../http/routes.ts'
 import { ensureEmployeeAccount } from '../ledger/chart/linked.ts'
 import {
   actionOf,
@@ -38,7 +38,7 @@ import {
 } from './shifts/maintenance.ts'
 import { getWorkShift, getWorkShifts } from './shifts/shifts.ts'
 
-function masterRows(list: MasterList): Row[] {
+function masterRows(list: MasterList): Route[] {
   const { table, permission, messages } = list
   const view = can(`${permission}.view`)
   const edit = can(`${permission}.edit`)
@@ -92,7 +92,7 @@ function masterRows(list: MasterList): Row[] {
   ]
 }
 
-const employeeRows: Row[] = [
+const employeeRows: Route[] = [
   row(
     'GET',
     ['employees/next-code', 'employees/next_code'],
@@ -176,7 +176,7 @@ const employeeRows: Row[] = [
 
 const shifts = (rest = '') => [`work-shifts${rest}`, `hr/shifts${rest}`]
 
-const shiftRows: Row[] = [
+const shiftRows: Route[] = [
   row(
     'GET',
     shifts(),
@@ -228,7 +228,7 @@ const reverse = endpoint((ctx) => reverseAttendanceRecord(ctx, ctx.params.id, ct
   message: 'تم عكس / إلغاء سجل الحضور مع الاحتفاظ بالسجل التاريخي.',
 })
 
-const attendanceRows: Row[] = [
+const attendanceRows: Route[] = [
   row(
     'GET',
     attendance('/print'),
@@ -290,7 +290,7 @@ const attendanceRows: Row[] = [
   row('DELETE', attendance('/:id'), can('hr.attendance.delete'), reverse),
 ]
 
-export const hrRows: Row[] = [
+export const hrRows: Route[] = [
   ...masterRows(DEPARTMENTS),
   ...masterRows(POSITIONS),
   ...employeeRows,

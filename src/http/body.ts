@@ -4,13 +4,13 @@ import { Refusal } from './refusal.ts'
 
 export interface BodyLimits {
   /** A longer body is not kept in memory. */
-  mostBytes: number
+  maxBytes: number
   /**
    * A client only reads the response after it has sent its whole body. So up to this size a body is still
    * received, and then answered as too long.
    */
-  mostHeard?: number
-  mostMs: number
+  maxReceivedBytes?: number
+  timeoutMs: number
 }
 
 /** Returned for a body that was received completely, but is longer than this caller may send. */
@@ -28,7 +28,7 @@ export async function parseRequestBody(req: IncomingMessage, limits: BodyLimits)
 
 function readText(
   req: IncomingMessage,
-  { mostBytes, mostHeard = mostBytes, mostMs }: BodyLimits,
+  { maxBytes, maxReceivedBytes = maxBytes, timeoutMs }: BodyLimits,
 ): Promise<string | typeof TOO_LONG | undefined> {
   return new Promise((settle) => {
     const resolve = (text: string | typeof TOO_LONG | undefined) => {
@@ -39,16 +39,16 @@ function readText(
       req.destroy()
       resolve(undefined)
     }
-    const timer = setTimeout(giveUp, mostMs)
+    const timer = setTimeout(giveUp, timeoutMs)
     const chunks: Buffer[] = []
     let bytes = 0
     req.on('data', (chunk: Buffer) => {
       bytes += chunk.length
-      if (bytes <= mostBytes) chunks.push(chunk)
-      else if (bytes <= mostHeard) chunks.length = 0
+      if (bytes <= maxBytes) chunks.push(chunk)
+      else if (bytes <= maxReceivedBytes) chunks.length = 0
       else giveUp()
     })
-    req.on('end', () => resolve(bytes > mostBytes ? TOO_LONG : Buffer.concat(chunks).toString('utf8')))
+    req.on('end', () => resolve(bytes > maxBytes ? TOO_LONG : Buffer.concat(chunks).toString('utf8')))
     req.on('error', () => resolve(undefined))
   })
 }

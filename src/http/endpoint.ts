@@ -9,11 +9,11 @@ import { answerOnce, type Success, wasAnswered } from './formAnswers.ts'
 import { changesSince } from './listChanges.ts'
 import { requestedPart } from './listParts.ts'
 import { sendAnswer } from './longAnswer.ts'
-import { assertNumberRead } from './numbers.ts'
+import { assertValidNumber } from './numbers.ts'
 import { Refusal, type RefusalOptions } from './refusal.ts'
 import { checkedOnRead, type FieldTest } from './requestFields.ts'
 import { Postponed } from './requestScheduling.ts'
-import type { Run } from './routes.ts'
+import type { Handler } from './routes.ts'
 import { assertUnchanged } from './unchanged.ts'
 
 export interface EndpointOptions<T> {
@@ -61,7 +61,7 @@ export function endpoint<T>(
   ...[
     { status = 200, data, message, missing, refusal, onWholeFile, hasDateWords, numberWords } = {},
   ]: Options<T>
-): Run {
+): Handler {
   const toSuccess = (ctx: Ctx, result: T): Success | null => {
     if (missing !== undefined && (result === undefined || result === null)) return null
     const text = typeof message === 'function' ? message(result) : message
@@ -83,7 +83,7 @@ export function endpoint<T>(
           checkFieldsOnRead(ctx, (field, value) => {
             if (!hasDateWords) assertDateExists(field, value)
             assertShortText(field, value)
-            if (!numberWords?.includes(field)) assertNumberRead(field, value)
+            if (!numberWords?.includes(field)) assertValidNumber(field, value)
             return withLatinDigits(field, value)
           })
           return service(ctx)

@@ -134,8 +134,8 @@ describe('request bodies', () => {
   it('with too much nesting or too many values are refused', async () => {
     const read = (body: string) =>
       parseRequestBody(Readable.from([Buffer.from(body)]) as IncomingMessage, {
-        mostBytes: body.length,
-        mostMs: 60_000,
+        maxBytes: body.length,
+        timeoutMs: 60_000,
       })
     const nested = (depth: number) => `${'['.repeat(depth)}${']'.repeat(depth)}`
     assert.deepEqual(await read(nested(101)), {})
@@ -200,7 +200,7 @@ describe('request bodies', () => {
     const socket = connect((reader.address() as AddressInfo).port, '127.0.0.1')
     socket.write('POST / HTTP/1.1\r\nHost: x\r\nContent-Length: 50\r\n\r\n{"half":')
     const [req] = await once(reader, 'request')
-    const body = parseRequestBody(req, { mostBytes: 100, mostMs: 60_000 })
+    const body = parseRequestBody(req, { maxBytes: 100, timeoutMs: 60_000 })
     socket.destroy()
     reader.close()
     assert.equal(await body, undefined)

@@ -47,8 +47,8 @@ const SECURITY = {
  * Limits for request bodies. Without a valid session only short bodies are accepted. Longer ones are still
  * received up to the usual size, because the session may just have expired, and the user must be told so.
  */
-const WITH_SESSION = { mostBytes: 10 * 1024 * 1024, mostMs: 10 * 60_000 }
-const WITHOUT_SESSION = { mostBytes: 64 * 1024, mostHeard: WITH_SESSION.mostBytes, mostMs: 30_000 }
+const WITH_SESSION = { maxBytes: 10 * 1024 * 1024, timeoutMs: 10 * 60_000 }
+const WITHOUT_SESSION = { maxBytes: 64 * 1024, maxReceivedBytes: WITH_SESSION.maxBytes, timeoutMs: 30_000 }
 
 /** A client that has not read any of its response after twice this time is disconnected. */
 const UNREAD_TIMEOUT_MS = 15_000
@@ -99,7 +99,7 @@ async function waitForTurn({ socket }: IncomingMessage, res: ServerResponse): Pr
     if (before.hasNextRequest) socket.destroy()
     if (socket.destroyed) return false
     before.hasNextRequest = true
-    await new Promise((over) => before.response.once('close', over))
+    await new Promise((resolve) => before.response.once('close', resolve))
     await new Promise(setImmediate)
   }
   connections.set(socket, { response: res, hasNextRequest: false })

@@ -46,11 +46,11 @@ export async function primaryLanAddress(): Promise<string | undefined> {
 }
 
 function localAddressTowards(target: string): Promise<string | undefined> {
-  return new Promise((tell) => {
+  return new Promise((resolve) => {
     const socket = createSocket('udp4')
     const end = (address?: string) => {
       socket.close()
-      tell(address)
+      resolve(address)
     }
     socket.once('error', () => end()).once('connect', () => end(socket.address().address))
     socket.connect(9, target)

@@ -26,16 +26,16 @@ it('without HOST the server is reachable under all loopback addresses, and store
 })
 
 it('a port that is reserved by the system is reported like one in use', (test) => {
-  const told: unknown[] = []
-  test.mock.method(console, 'error', (text: unknown) => told.push(text))
+  const lines: unknown[] = []
+  test.mock.method(console, 'error', (text: unknown) => lines.push(text))
   const { mock } = test.mock.method(process, 'exit', () => {})
   test.mock.method(Server.prototype, 'listen', function (this: Server) {
     this.emit('error', Object.assign(new Error('no'), { code: 'EACCES' }))
     return this
   })
   void listen()
-  assert.match(told.join(), /\[FATAL\] Port \d+ is reserved by the system\./)
+  assert.match(lines.join(), /\[FATAL\] Port \d+ is reserved by the system\./)
   assert.deepEqual(mock.calls[0]?.arguments, [1])
-  const [named = ''] = /\w+\.bat/.exec(told.join()) ?? []
+  const [named = ''] = /\w+\.bat/.exec(lines.join()) ?? []
   assert.ok(existsSync(join(import.meta.dirname, '../..', named)))
 })

@@ -66,19 +66,19 @@ export function listen(): Promise<Server> {
     // `listen` throws at once if the number is no valid port.
     void end(error as Error)
   }
-  return new Promise((isOpen) => server.on('listening', () => isOpen(server)))
+  return new Promise((resolve) => server.on('listening', () => resolve(server)))
 }
 
 type RequestArguments = Parameters<RequestListener>
 
 const queuedRequests: RequestArguments[] = []
 
-const queueRequest = (...asked: RequestArguments): unknown => queuedRequests.push(asked)
+const queueRequest = (...args: RequestArguments): unknown => queuedRequests.push(args)
 
 /** Sets the request listener, which also gets the requests received so far. */
 export function setRequestListener(server: Server, front: RequestListener): void {
   server.off('request', queueRequest).on('request', front)
-  for (const asked of queuedRequests.splice(0)) server.emit('request', ...asked)
+  for (const args of queuedRequests.splice(0)) server.emit('request', ...args)
   announceServer((server.address() as AddressInfo).port)
 }
 

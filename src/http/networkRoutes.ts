@@ -42,7 +42,7 @@ export const networkRows = [
 let readBackupStatus = (): unknown => null
 
 /** Called by the backup module, which this module must not import. */
-export function reportBackupStatus(read: () => unknown): void {
+export function setBackupStatusReader(read: () => unknown): void {
   readBackupStatus = read
 }
 

@@ -1,12 +1,12 @@
 import assert from 'node:assert/strict'
 import { it } from 'node:test'
 import '../../tests/company.ts'
-import { assertNumberRead } from './numbers.ts'
+import { assertValidNumber } from './numbers.ts'
 
 it('a number sent as text is accepted if it is valid, and otherwise refused with the name of its field', () => {
   const refusal = (body: Record<string, unknown>) => {
     try {
-      for (const [field, value] of Object.entries(body)) assertNumberRead(field, value)
+      for (const [field, value] of Object.entries(body)) assertValidNumber(field, value)
     } catch (error) {
       return (error as Error).message
     }

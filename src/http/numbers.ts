@@ -49,7 +49,7 @@ function isNumber(field: string): boolean {
 }
 
 /** Throws if a numeric field holds a text that is not a number. "12,5" must not be read as 12 or 0. */
-export function assertNumberRead(field: string, value: unknown): void {
+export function assertValidNumber(field: string, value: unknown): void {
   if (typeof value === 'string' && Number.isNaN(readNumber(value)) && isNumber(field))
     throw new Refusal(`قيمة الحقل (${translateField(field)}) غير صحيحة: ${value.trim().slice(0, 50)}`)
 }

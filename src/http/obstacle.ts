@@ -1,10 +1,10 @@
 import type { RequestListener } from 'node:http'
 import { isFromThisMachine } from '../access/installation.ts'
-import { type Obstacle, obstaclePage } from './obstaclePage.ts'
+import { type FailedStart, failedStartPage } from './obstaclePage.ts'
 import { SERVICE } from './otherServers.ts'
 
 /** Returns a listener that responds to every request with the reason why the program cannot start. */
-export function explainObstacle({ reason, lists }: Obstacle): RequestListener {
+export function createFailedStartListener({ reason, lists }: FailedStart): RequestListener {
   return (req, res) => {
     const { url = '' } = req
     const isCall = url.startsWith('/api/')
@@ -15,7 +15,9 @@ export function explainObstacle({ reason, lists }: Obstacle): RequestListener {
     })
     const answer = { success: false, message: reason, error: reason, data: { service: SERVICE } }
     res.end(
-      isCall ? JSON.stringify(answer) : obstaclePage({ reason, lists: isFromThisMachine(req) ? lists : [] }),
+      isCall
+        ? JSON.stringify(answer)
+        : failedStartPage({ reason, lists: isFromThisMachine(req) ? lists : [] }),
     )
   }
 }

@@ -1,6 +1,6 @@
 import { escapeHtml } from '../../core/text.ts'
 
-export interface Obstacle {
+export interface FailedStart {
   reason: string
   /**
    * Lists shown below the reason. They contain paths on this computer, so they are only
@@ -14,7 +14,7 @@ const markup = (text: string): string =>
   escapeHtml(text).replace(/\u2066(.*?)\u2069/g, '<bdi dir="ltr">$1</bdi>')
 
 /** Paths in the texts must be wrapped by `isolateLeftToRight`. */
-export function obstaclePage({ reason, lists = [] }: Obstacle): string {
+export function failedStartPage({ reason, lists = [] }: FailedStart): string {
   const below = lists.map(({ heading, items, isNumbered }) => {
     const list = isNumbered ? 'ol' : 'ul'
     return `<h2>${escapeHtml(heading)}</h2><${list}>${items.map((item) => `<li>${markup(item)}</li>`).join('')}</${list}>`

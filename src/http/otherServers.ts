@@ -4,13 +4,13 @@ import type { get, IncomingMessage } from 'node:http'
 /**
  * Requests a URL. Throws if the decompressed response is too long, because the other server is not trusted.
  */
-export async function askServer(url: string, mostBytes: number, request: RequestInit): Promise<Response> {
+export async function askServer(url: string, maxBytes: number, request: RequestInit): Promise<Response> {
   const { body, status, statusText, headers } = await fetch(url, request)
   const parts: Uint8Array[] = []
   let bytes = 0
   for await (const part of body ?? []) {
     bytes += part.length
-    if (bytes > mostBytes) throw new Error(`The answer is longer than ${mostBytes} bytes.`)
+    if (bytes > maxBytes) throw new Error(`The answer is longer than ${maxBytes} bytes.`)
     parts.push(part)
   }
   return new Response(bytes > 0 ? Buffer.concat(parts) : null, { status, statusText, headers })
@@ -19,7 +19,7 @@ export async function askServer(url: string, mostBytes: number, request: Request
 /** The name by which this program identifies itself on the network. */
 export const SERVICE = 'VUVIDAZUR AZE Local Engine'
 
-const HEALTH = { mostBytes: 64 * 1024, timeoutMs: 2000 }
+const HEALTH = { maxBytes: 64 * 1024, timeoutMs: 2000 }
 
 /** Tells what responds at an address: this program, another one, or nothing. */
 export async function identifyServer(
@@ -50,8 +50,7 @@ async function readHealth(serverUrl: string, signal: AbortSignal): Promise<strin
   let text = ''
   for await (const part of response.setEncoding('utf8')) {
     text += part
-    if (text.length > HEALTH.mostBytes)
-      throw new Error(`The answer is longer than ${HEALTH.mostBytes} bytes.`)
+    if (text.length > HEALTH.maxBytes) throw new Error(`The answer is longer than ${HEALTH.maxBytes} bytes.`)
   }
   return text
 }

@@ -9,12 +9,12 @@ const AT_ONCE = 30
 const MOST_BYTES = 1.5e9
 
 /** Makes the server print its peak memory usage when it ends. */
-const TELL = `process.on('exit',()=>console.log('KB:'+process.resourceUsage().maxRSS))`
+const PRINT_PEAK_MEMORY = `process.on('exit',()=>console.log('KB:'+process.resourceUsage().maxRSS))`
 
 fillYear()
 
 const server = await startServer({
-  NODE_OPTIONS: `--import=data:text/javascript,${encodeURIComponent(TELL)}`,
+  NODE_OPTIONS: `--import=data:text/javascript,${encodeURIComponent(PRINT_PEAK_MEMORY)}`,
 })
 
 /** Does not use `fetch`, because that would time out: the last request waits for minutes. */

@@ -7,7 +7,7 @@ import { endpoint } from './endpoint.ts'
 import { sendSuccess } from './envelope.ts'
 import { can, type Guard, requireAuth, requireCompanyAdmin, requireSuperAdmin } from './guards.ts'
 import { Refusal } from './refusal.ts'
-import { dispatch, findRow, row } from './routes.ts'
+import { dispatch, findRoute, row } from './routes.ts'
 
 /** Calls a route or guard and returns what it has sent. */
 async function answerOf(ctx: Ctx, act: (ctx: Ctx) => unknown) {
@@ -38,7 +38,7 @@ describe('routes', () => {
   ]
   for (const [method, path, expected, params] of cases) {
     it(`are searched in order for ${method} ${path}`, () => {
-      const match = findRow(sections, method, path)
+      const match = findRoute(sections, method, path)
       assert.equal(match?.row, expected)
       assert.deepEqual(match?.params, params)
     })
@@ -59,7 +59,7 @@ describe('routes', () => {
   })
 
   it('do not match paths outside all sections', async () => {
-    assert.equal(findRow(sections, 'GET', '/api/other'), undefined)
+    assert.equal(findRoute(sections, 'GET', '/api/other'), undefined)
     assert.equal(await dispatch(sections, ctxOf()), false)
   })
 })
@@ -88,10 +88,10 @@ describe('an endpoint', () => {
     const refuse = () => {
       throw new Refusal('لا يمكن.', { status: 409, code: 'TAKEN', details: { by: 'x' } })
     }
-    const told = { success: false, message: 'لا يمكن.', error: 'لا يمكن.', code: 'TAKEN' }
-    assert.deepEqual(await run(refuse), { result: undefined, status: 409, body: told })
+    const expectedBody = { success: false, message: 'لا يمكن.', error: 'لا يمكن.', code: 'TAKEN' }
+    assert.deepEqual(await run(refuse), { result: undefined, status: 409, body: expectedBody })
     process.env.NODE_ENV = 'development'
-    assert.deepEqual((await run(refuse)).body, { ...told, details: { by: 'x', code: 'TAKEN' } })
+    assert.deepEqual((await run(refuse)).body, { ...expectedBody, details: { by: 'x', code: 'TAKEN' } })
     delete process.env.NODE_ENV
   })
 

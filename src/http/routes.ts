@@ -5,28 +5,28 @@ import { sendNotFound } from './envelope.ts'
 import { type Guard, runGuards } from './guards.ts'
 import { Refusal } from './refusal.ts'
 
-export interface Run {
+export interface Handler {
   (ctx: Ctx): void | Promise<void>
   /** Returns the service's result without sending it, so that it can be compared. */
   read?(ctx: Ctx): unknown
 }
 
 /** A route: methods and paths, guards and handler. */
-export interface Row {
+export interface Route {
   methods: readonly string[]
   paths: readonly string[]
   guards: readonly Guard[]
-  run: Run
+  run: Handler
   patterns: readonly RegExp[]
 }
 
 /** Routes with a common path prefix, and the response if none of them matches. */
 export interface Section {
   prefix: string
-  rows: readonly Row[]
+  rows: readonly Route[]
   /** Guards for all rows of the section. */
   guards?: readonly Guard[]
-  missing?: string | Run
+  missing?: string | Handler
 }
 
 const list = <T>(value: T | readonly T[]): readonly T[] =>
@@ -41,8 +41,8 @@ export function row(
   methods: string | readonly string[],
   paths: string | readonly string[],
   guards: Guard | readonly Guard[],
-  run: Run,
-): Row {
+  run: Handler,
+): Route {
   return {
     methods: list(methods),
     paths: list(paths),
@@ -65,7 +65,7 @@ export function decodedId({ params }: Ctx): string {
 
 export interface Match {
   section: Section
-  row?: Row
+  row?: Route
   params: Record<string, string>
 }
 
@@ -73,7 +73,7 @@ export interface Match {
  * Finds the first row that matches. If a section with this prefix defines `missing`, the search
  * ends there without a row.
  */
-export function findRow(sections: readonly Section[], method: string, path: string): Match | undefined {
+export function findRoute(sections: readonly Section[], method: string, path: string): Match | undefined {
   for (const section of sections) {
     if (!path.startsWith(section.prefix)) continue
     const rest = path.slice(section.prefix.length)
@@ -91,7 +91,7 @@ export function findRow(sections: readonly Section[], method: string, path: stri
 
 /** Runs the matching route. Returns false if there is none. */
 export async function dispatch(sections: readonly Section[], ctx: Ctx): Promise<boolean> {
-  const match = findRow(sections, ctx.method, ctx.path)
+  const match = findRoute(sections, ctx.method, ctx.path)
   if (!match) return false
   if (!runGuards(ctx, match.section.guards ?? [])) return true
   if (!match.row) {
@@ -115,7 +115,7 @@ export async function dispatch(sections: readonly Section[], ctx: Ctx): Promise<
 function readerFor(sections: readonly Section[], ctx: Ctx): Ctx['readRecord'] {
   const { path } = ctx
   for (const place of [path, path.slice(0, path.lastIndexOf('/'))]) {
-    const { section, row } = findRow(sections, 'GET', place) ?? {}
+    const { section, row } = findRoute(sections, 'GET', place) ?? {}
     const read = row?.run.read
     if (!read) continue
     return () => {

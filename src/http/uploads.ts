@@ -83,7 +83,7 @@ async function addChunk(upload: ChunkedUpload, chunk: Chunk, req: IncomingMessag
   if (index === 0) Object.assign(upload, { starts: [0], finished: undefined })
   if (isLast && upload.finished) return upload.finished
   const start = upload.starts[index]
-  if (start === undefined) throw missingChunk()
+  if (start === undefined) throw missingChunkRefusal()
   const size = await writeFrom(part, start, req)
   upload.starts[index + 1] = size
   if (!isLast) return { success: true, completed: false, chunkIndex: index, totalChunks: total }
@@ -119,7 +119,7 @@ const remove = (name: string): Promise<void> =>
 async function writeFrom(file: string, start: number, body: IncomingMessage): Promise<number> {
   await mkdir(appPaths().downloadsDir, { recursive: true })
   const path = pathOf(file)
-  if ((statOf(path)?.size ?? 0) < start) throw missingChunk()
+  if ((statOf(path)?.size ?? 0) < start) throw missingChunkRefusal()
   // Windows cannot truncate a file that is open for appending.
   if (start > 0) await truncate(path, start)
   const handle = await open(path, start > 0 ? 'a' : 'w')
@@ -131,7 +131,8 @@ async function writeFrom(file: string, start: number, body: IncomingMessage): Pr
   }
 }
 
-const missingChunk = (): Refusal => new Refusal('The chunk before this one is missing.', { status: 409 })
+const missingChunkRefusal = (): Refusal =>
+  new Refusal('The chunk before this one is missing.', { status: 409 })
 
 /** Windows cannot rename a file over one that is being downloaded, but can overwrite its content. */
 async function replace(file: string, part: string): Promise<void> {

@@ -1,7 +1,7 @@
 import type { Ctx } from '../http/context.ts'
 import { endpoint } from '../http/endpoint.ts'
 import { can, requireAuth } from '../http/guards.ts'
-import { type Row, row } from '../http/routes.ts'
+import { type Route, row } from '../http/routes.ts'
 import { getBom, getBoms } from './bills/bills.ts'
 import { createBom, deleteBom, toggleBomActive, updateBom } from './bills/maintenance.ts'
 import { calculateRequirements } from './bills/scaling.ts'
@@ -27,7 +27,7 @@ const showBill = endpoint(({ companyId, params }) => getBom(companyId, params.id
 
 const ownMessage = { message: ({ message }: { message: string }) => message }
 
-const billRows: Row[] = [
+const billRows: Route[] = [
   row('GET', 'boms', viewBills, listBills),
   row(
     'GET',
@@ -85,7 +85,7 @@ const billRows: Row[] = [
 const namedYear = ({ query, req }: Ctx): string | undefined =>
   query.fiscal_year_id || query.fiscalYearId || [req.headers['x-fiscal-year-id']].flat()[0]
 
-const costingRows: Row[] = [
+const costingRows: Route[] = [
   row(
     'GET',
     'cost-centers',
@@ -116,4 +116,4 @@ const costingRows: Row[] = [
   ),
 ]
 
-export const manufacturingRows: Row[] = [...billRows, ...orderRows, ...costingRows]
+export const manufacturingRows: Route[] = [...billRows, ...orderRows, ...costingRows]

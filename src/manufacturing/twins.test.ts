@@ -308,13 +308,16 @@ const COST_OF_SALES = `SELECT TOTAL(cost) AS cost FROM (
   UNION ALL SELECT amount FROM sale_cost_changes WHERE product_id = ?)`
 
 /** Runs operations in a new workshop and returns the resulting stock, costs and changes of accounts. */
-function outcomeOf(happens: (shop: Workshop) => void): Record<string, number> {
+function outcomeOf(runOperations: (shop: Workshop) => void): Record<string, number> {
   const shop = newWorkshop()
   const before = db.get<Record<string, number>>(FIGURES) ?? {}
-  happens(shop)
+  runOperations(shop)
   const after = db.get<Record<string, number>>(FIGURES) ?? {}
-  const grown = Object.keys(after).map((name) => [name, round((after[name] ?? 0) - (before[name] ?? 0))])
-  const shelves = Object.entries(shop.idOf).flatMap(([good, id]) => {
+  const accountChanges = Object.keys(after).map((name) => [
+    name,
+    round((after[name] ?? 0) - (before[name] ?? 0)),
+  ])
+  const stockFigures = Object.entries(shop.idOf).flatMap(([good, id]) => {
     const { held = 0, cost = 0 } =
       db.get<Record<string, number>>(
         'SELECT stock_quantity AS held, cost_price AS cost FROM products WHERE id = ?',
@@ -332,7 +335,7 @@ function outcomeOf(happens: (shop: Workshop) => void): Record<string, number> {
     if (costing.status === 'CANCELLED') return []
     return SHOWN_OF_ORDER.map((name) => [`${name} of order ${order}`, costing[name]])
   })
-  return Object.fromEntries([...grown, ...shelves, ...orders])
+  return Object.fromEntries([...accountChanges, ...stockFigures, ...orders])
 }
 
 /** Figures shown in the costing tab and in the production reports. */

@@ -51,7 +51,7 @@ export interface PartyKind {
   accounts: readonly string[]
   /** The column that decides the party's group in the chart of accounts. `groupOf` converts input to a stored value. */
   group: 'sector' | 'supplier_type'
-  groupOf(said: unknown): string
+  groupOf(sent: unknown): string
   /** Columns that only this kind has. */
   ownValues?(data: Readonly<Record<string, unknown>>): Row
   yearBalances: keyof PartnerBalances
@@ -139,8 +139,8 @@ export const SUPPLIERS: PartyKind = {
   },
 }
 
-function sectorOf(said: unknown): string {
-  const sector = textOf(said).toUpperCase()
+function sectorOf(sent: unknown): string {
+  const sector = textOf(sent).toUpperCase()
   if (sector === 'LOCAL' || sector === 'GOVERNMENT') return sector
   return /^(EXTERNAL|FOREIGN)$|خارج|حكوم/.test(sector) ? 'EXTERNAL' : 'PRIVATE'
 }

@@ -1,12 +1,12 @@
 import { endpoint } from '../http/endpoint.ts'
 import { can } from '../http/guards.ts'
-import { type Row, row } from '../http/routes.ts'
+import { type Route, row } from '../http/routes.ts'
 import { ensureCustomerAdvanceAccount, ensureLinkedAccount } from '../ledger/chart/linked.ts'
 import { CUSTOMERS, type PartyKind, SUPPLIERS } from './kinds.ts'
 import { createParty, deleteParty, updateParty } from './maintenance.ts'
 import { getParties, getParty } from './parties.ts'
 
-function rowsOf(kind: PartyKind): Row[] {
+function rowsOf(kind: PartyKind): Route[] {
   const { table, permission, texts } = kind
   const view = can(`${permission}.view`)
   return [
@@ -51,7 +51,7 @@ function rowsOf(kind: PartyKind): Row[] {
   ]
 }
 
-export const partyRows: Row[] = [
+export const partyRows: Route[] = [
   row(
     'POST',
     'customers/:id/advance-account',

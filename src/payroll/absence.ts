@@ -39,8 +39,8 @@ export function absentDays(companyId: string, period: Period, employee?: string 
     recordedDays(companyId, period, [...leaves.keys()], employee),
     ({ employee_id }) => employee_id,
   )
-  const usualShift = ensureDefaultWorkShift(companyId)
-  const shiftOf = ({ shift_id }: Leave) => findShift(companyId, shift_id) ?? usualShift
+  const defaultShift = ensureDefaultWorkShift(companyId)
+  const shiftOf = ({ shift_id }: Leave) => findShift(companyId, shift_id) ?? defaultShift
   const length = daysBetween(period.start, period.end) + 1
   return new Map(
     [...new Set([...leaves.keys(), ...days.keys()])].map((id) => {
@@ -80,13 +80,13 @@ function recordedDays(
   onLeave: readonly string[],
   employee?: string | null,
 ): Day[] {
-  const came = inList('employee_id', onLeave)
+  const isOnLeave = inList('employee_id', onLeave)
   const { sql, params } = and(
     {
       sql: 'company_id = ? AND attendance_date BETWEEN ? AND ? AND is_active = 1',
       params: [companyId, start, end],
     },
-    { sql: `status = 'ABSENT' OR (check_in IS NOT NULL AND ${came.sql})`, params: came.params },
+    { sql: `status = 'ABSENT' OR (check_in IS NOT NULL AND ${isOnLeave.sql})`, params: isOnLeave.params },
     equal('employee_id', employee),
   )
   return db.all<Day>(

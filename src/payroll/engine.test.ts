@@ -6,7 +6,7 @@ const NOTHING: PayInputs = {
   basic: 0,
   assigned: [],
   companyWide: [],
-  instalments: [],
+  installments: [],
   absentDays: 0,
   decimals: 2,
 }
@@ -46,10 +46,14 @@ test('instalments never exceed the remaining balance of their advance', () => {
     remaining_amount,
     advance_remaining_balance,
   })
-  const instalments = [due('a1', 'a', 500, 700), due('a2', 'a', 500, 700), due('a3', 'a', 500, 700)]
-  const pay = computePay({ ...NOTHING, basic: 1000, instalments: [...instalments, due('b', 'b', 50.5, 900)] })
+  const installments = [due('a1', 'a', 500, 700), due('a2', 'a', 500, 700), due('a3', 'a', 500, 700)]
+  const pay = computePay({
+    ...NOTHING,
+    basic: 1000,
+    installments: [...installments, due('b', 'b', 50.5, 900)],
+  })
   assert.deepEqual(
-    pay.instalments.map(({ instalment, amount }) => [instalment.id, amount]),
+    pay.installments.map(({ installment, amount }) => [installment.id, amount]),
     [
       ['a1', 500],
       ['a2', 200],

@@ -27,18 +27,18 @@ export function calculateComponentMonetaryAmount({
   decimals,
 }: ComponentValue): number {
   const basic = round(positiveOrZero(basicSalary), decimals)
-  const worth = round(positiveOrZero(value), 4)
+  const roundedValue = round(positiveOrZero(value), 4)
   const units = Math.max(0, numberOrZero(unitsCount) || 1)
   switch (calculationMethod) {
     case 'PERCENT_OF_BASIC':
     case 'POLICY_CONFIGURED_RATE':
-      return round((basic * worth) / 100, decimals)
+      return round((basic * roundedValue) / 100, decimals)
     case 'DAILY_RATE_MULTIPLIER':
-      return round((basic / DAYS_PER_MONTH) * worth * units, decimals)
+      return round((basic / DAYS_PER_MONTH) * roundedValue * units, decimals)
     case 'HOURLY_RATE_MULTIPLIER':
-      return round((basic / (DAYS_PER_MONTH * HOURS_PER_DAY)) * worth * units, decimals)
+      return round((basic / (DAYS_PER_MONTH * HOURS_PER_DAY)) * roundedValue * units, decimals)
     default:
-      return round(worth, decimals)
+      return round(roundedValue, decimals)
   }
 }
 
@@ -71,18 +71,18 @@ export interface CompanyWideComponent extends Component {
 }
 
 /** An instalment that is due, with the balance of its advance. */
-export interface DueInstalment {
+export interface DueInstallment {
   id: string
   advance_id: string
   remaining_amount: number
   advance_remaining_balance: number
 }
 
-export interface PayInputs<Instalment extends DueInstalment = DueInstalment> {
+export interface PayInputs<Installment extends DueInstallment = DueInstallment> {
   basic: number
   assigned: readonly AssignedComponent[]
   companyWide: readonly CompanyWideComponent[]
-  instalments: readonly Instalment[]
+  installments: readonly Installment[]
   /** Null if absence is not deducted. */
   absentDays: number | null
   /** What the employee has already earned this month by pay entered by hand. */
@@ -122,24 +122,24 @@ interface PaySums {
 
 export type PayAmounts = PayParts & PaySums
 
-export interface Pay<Instalment extends DueInstalment = DueInstalment> {
+export interface Pay<Installment extends DueInstallment = DueInstallment> {
   lines: readonly PayLine[]
   /** The amount deducted for each instalment. */
-  instalments: readonly { instalment: Instalment; amount: number }[]
+  installments: readonly { installment: Installment; amount: number }[]
   absentDays: number | null
   paidByHand: number
   amounts: PayAmounts
 }
 
-export function computePay<Instalment extends DueInstalment>({
+export function computePay<Installment extends DueInstallment>({
   basic,
   assigned,
   companyWide,
-  instalments,
+  installments,
   absentDays,
   paidByHand = 0,
   decimals,
-}: PayInputs<Instalment>): Pay<Instalment> {
+}: PayInputs<Installment>): Pay<Installment> {
   const basicSalary = round(basic, decimals)
   const lines = payLines(basicSalary, { assigned, companyWide, decimals })
   const totalOf = (kind: PayKind) =>
@@ -159,10 +159,10 @@ export function computePay<Instalment extends DueInstalment>({
     lateness_deductions: 0,
     employer_contributions: totalOf('EMPLOYER_COST'),
   }
-  const taken = takenInstalments(instalments, paySums(before, decimals).net_salary, decimals)
+  const taken = deductInstallments(installments, paySums(before, decimals).net_salary, decimals)
   const parts = { ...before, advance_deductions: totalAmount(taken, decimals) }
   const amounts = { ...parts, ...paySums(parts, decimals) }
-  return { lines, instalments: taken, absentDays, paidByHand, amounts }
+  return { lines, installments: taken, absentDays, paidByHand, amounts }
 }
 
 export const totalAmount = (lines: readonly { amount: number }[], decimals: number): number =>
@@ -244,19 +244,19 @@ function absenceDeduction(basicSalary: number, absentDays: number, decimals: num
  * Deducts at most the balance of each advance, because some of it may have been repaid in cash, and at most
  * the pay. The rest stays due.
  */
-export function takenInstalments<Instalment extends DueInstalment>(
-  instalments: readonly Instalment[],
-  most: number,
+export function deductInstallments<Installment extends DueInstallment>(
+  installments: readonly Installment[],
+  available: number,
   decimals: number,
 ) {
   const owed = new Map<string, number>()
-  let rest = most
-  return instalments.flatMap((instalment) => {
-    const left = owed.get(instalment.advance_id) ?? instalment.advance_remaining_balance
-    const amount = round(Math.min(instalment.remaining_amount, left, rest), decimals)
+  let rest = available
+  return installments.flatMap((installment) => {
+    const left = owed.get(installment.advance_id) ?? installment.advance_remaining_balance
+    const amount = round(Math.min(installment.remaining_amount, left, rest), decimals)
     if (amount <= 0) return []
     rest = round(rest - amount, decimals)
-    owed.set(instalment.advance_id, round(left - amount, decimals))
-    return [{ instalment, amount }]
+    owed.set(installment.advance_id, round(left - amount, decimals))
+    return [{ installment, amount }]
   })
 }

@@ -34,11 +34,11 @@ export function positiveAmount(data: Data, name: string, places: number): number
 function wholeNumberWithin(
   data: Data,
   name: string,
-  [least, most]: readonly [number, number],
+  [min, max]: readonly [number, number],
 ): number | undefined {
   const number = amount(data, name, 4)
   if (number === undefined) return undefined
-  if (!Number.isInteger(number) || number < least || number > most) refuse(name, data[name])
+  if (!Number.isInteger(number) || number < min || number > max) refuse(name, data[name])
   return number
 }
 

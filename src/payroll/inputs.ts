@@ -4,8 +4,8 @@ import { db } from '../db/connections.ts'
 import { and, equal, type SqlClause } from '../db/sql.ts'
 import { DEPARTMENT_NAME, PLACE_JOINS, TITLE } from '../hr/people.ts'
 import { absentDays } from './absence.ts'
-import { type Eligibility, isEligible, type Place } from './assignments/eligibility.ts'
-import type { AssignedComponent, CompanyWideComponent, DueInstalment, PayInputs } from './engine.ts'
+import { type Eligibility, type EmployeeTraits, isEligible } from './assignments/eligibility.ts'
+import type { AssignedComponent, CompanyWideComponent, DueInstallment, PayInputs } from './engine.ts'
 
 /** The month that is paid, and the range of days that counts for it. */
 export interface PayPeriod {
@@ -25,7 +25,7 @@ interface Scope {
   withAbsence?: boolean
 }
 
-export interface PaidEmployee extends Place {
+export interface PaidEmployee extends EmployeeTraits {
   id: string
   code: string
   name: string
@@ -33,7 +33,7 @@ export interface PaidEmployee extends Place {
 }
 
 /** An instalment with data of its advance, for lists. */
-export interface PayrollInstalment extends DueInstalment {
+export interface PayrollInstallment extends DueInstallment {
   installment_number: number
   due_date: string
   status: string
@@ -45,10 +45,10 @@ export interface PayrollInstalment extends DueInstalment {
 
 export interface Payee {
   employee: PaidEmployee
-  inputs: PayInputs<PayrollInstalment>
+  inputs: PayInputs<PayrollInstallment>
 }
 
-interface OfEmployee {
+interface EmployeeReference {
   employee_id: string
 }
 
@@ -56,7 +56,7 @@ interface OfEmployee {
 export function loadPayInputs(companyId: string, period: PayPeriod, scope: Scope = {}): Payee[] {
   const ofEmployee = equal('employee_id', scope.employee)
   const assigned = assignedComponents(companyId, period, ofEmployee)
-  const instalments = byEmployee(dueInstalments(companyId, period, scope.employee))
+  const installments = byEmployee(dueInstallments(companyId, period, scope.employee))
   const absences = scope.withAbsence ? absentDays(companyId, period, scope.employee) : undefined
   const companyWide = companyWideComponents(companyId, period)
   const decimals = bookDecimals(companyId)
@@ -66,14 +66,14 @@ export function loadPayInputs(companyId: string, period: PayPeriod, scope: Scope
       basic: numberOrZero(employee.basic_salary),
       assigned: assigned.get(employee.id) ?? [],
       companyWide: companyWide.filter((component) => isEligible(employee, component)),
-      instalments: instalments.get(employee.id) ?? [],
+      installments: installments.get(employee.id) ?? [],
       absentDays: absences ? (absences.get(employee.id) ?? 0) : null,
       decimals,
     },
   }))
 }
 
-const byEmployee = <Row extends OfEmployee>(rows: readonly Row[]): Map<string, Row[]> =>
+const byEmployee = <Row extends EmployeeReference>(rows: readonly Row[]): Map<string, Row[]> =>
   Map.groupBy(rows, ({ employee_id }) => employee_id)
 
 const IS_EMPLOYED = "employee.is_active = 1 AND employee.status IS NOT 'TERMINATED'"
@@ -127,7 +127,7 @@ const isLatest = ({ end }: PayPeriod): SqlClause => ({
 export function assignedComponents(
   companyId: string,
   period: PayPeriod,
-  one?: SqlClause,
+  condition?: SqlClause,
 ): Map<string, AssignedComponent[]> {
   const everyMonth = and(
     { sql: "assignment.frequency = 'MONTHLY_RECURRING'", params: [] },
@@ -145,10 +145,10 @@ export function assignedComponents(
         AND payroll_month = ? AND payroll_year = ?`,
       params: [...everyMonth.params, period.month, period.year],
     },
-    one,
+    condition,
   )
   // Method and value are those of the assignment, because the component may have changed since.
-  const assigned = db.all<AssignedComponent & OfEmployee>(
+  const assigned = db.all<AssignedComponent & EmployeeReference>(
     `SELECT assignment.employee_id, assignment.id AS assignment_id, component_id, component.code, component.name,
        component_type, nature, assignment.calculation_method, assignment.value, units_count, calculated_amount,
        is_overridden, is_amount_fixed, override_reason
@@ -180,31 +180,31 @@ function companyWideComponents(companyId: string, period: PayPeriod) {
  * The instalments of advances that are due by the end of a month, overdue ones included. Deferred ones are
  * left out. An employee who has left by then owes all remaining instalments.
  */
-export const dueInstalments = (
+export const dueInstallments = (
   companyId: string,
   { month, year, end }: PayPeriod,
   employee?: string | null,
 ) =>
-  openInstalments(companyId, employee, {
+  openInstallments(companyId, employee, {
     sql: `auto_deduct_from_payroll = 1 AND (
       (payroll_year, payroll_month) <= (?, ?)
-        AND instalment.status IN ('SCHEDULED', 'PENDING_PAYROLL_REVIEW', 'PARTIALLY_PAID')
-      OR instalment.employee_id IN (SELECT id FROM employees
+        AND installment.status IN ('SCHEDULED', 'PENDING_PAYROLL_REVIEW', 'PARTIALLY_PAID')
+      OR installment.employee_id IN (SELECT id FROM employees
         WHERE company_id = ? AND status = 'TERMINATED' AND COALESCE(termination_date, '') <= ?))`,
     params: [year, month, companyId, end],
   })
 
 /** Unpaid instalments of advances that were paid out. */
-export function openInstalments(companyId: string, employee?: string | null, condition?: SqlClause) {
+export function openInstallments(companyId: string, employee?: string | null, condition?: SqlClause) {
   const { sql, params } = and(
-    equal('instalment.company_id', companyId),
-    equal('instalment.employee_id', employee),
+    equal('installment.company_id', companyId),
+    equal('installment.employee_id', employee),
     condition,
   )
-  return db.all<PayrollInstalment & OfEmployee>(
-    `SELECT instalment.*, advance.code AS advance_code, advance_type, principal_amount,
+  return db.all<PayrollInstallment & EmployeeReference>(
+    `SELECT installment.*, advance.code AS advance_code, advance_type, principal_amount,
        remaining_balance AS advance_remaining_balance, auto_deduct_from_payroll
-     FROM employee_advance_installments instalment JOIN employee_advances advance ON advance.id = advance_id
+     FROM employee_advance_installments installment JOIN employee_advances advance ON advance.id = advance_id
      WHERE ${sql} AND remaining_amount > 0 AND advance.is_active = 1
        AND advance.status IN ('DISBURSED', 'PARTIALLY_REPAID')
      ORDER BY advance.code, installment_number`,

@@ -3,7 +3,7 @@ import { db } from '../db/connections.ts'
 import { checkHrPermission, type HrOperation } from '../hr/access.ts'
 import type { Ctx } from '../http/context.ts'
 
-interface Gate {
+interface OperationChecks {
   /** The operation whose rights are required. */
   operation: HrOperation
   /** The action that a manager has to approve, if any. */
@@ -17,7 +17,7 @@ export const actorName = ({ user }: Ctx): string => user.name || 'الإدارة
  * Runs an operation that changes pay: checks the rights and the approval, then does the work in one
  * transaction.
  */
-export function hrOperation<T>(ctx: Ctx, { operation, approval }: Gate, work: () => T): T {
+export function hrOperation<T>(ctx: Ctx, { operation, approval }: OperationChecks, work: () => T): T {
   checkHrPermission(ctx, operation)
   if (approval) requireApproval(ctx, approval)
   return db.transaction(work)

@@ -1,4 +1,4 @@
-import type { Row } from '../http/routes.ts'
+import type { Route } from '../http/routes.ts'
 import { getEmployeeAdvance, getEmployeeAdvances, MISSING_ADVANCE } from './advances/advances.ts'
 import { approveEmployeeAdvance, rejectEmployeeAdvance } from './advances/decisions.ts'
 import { disburseEmployeeAdvance } from './advances/disbursement.ts'
@@ -23,7 +23,7 @@ import {
 import { act, create, filtersOf, read, readOne } from './rows.ts'
 import { runRows } from './runs/routes.ts'
 
-const componentRows: Row[] = [
+const componentRows: Route[] = [
   read('components', (ctx) => getSalaryComponents(ctx, ctx.query)),
   create('components', createSalaryComponent, 'تم إضافة مكون الراتب بنجاح.'),
   readOne('components', getSalaryComponent, MISSING_COMPONENT),
@@ -34,7 +34,7 @@ const componentRows: Row[] = [
   ),
 ]
 
-const assignmentRows: Row[] = [
+const assignmentRows: Route[] = [
   read('assignments', (ctx) => getEmployeeSalaryComponents(ctx, filtersOf(ctx))),
   create('assignments', assignEmployeeSalaryComponent, 'تم تخصيص بند الراتب للموظف بنجاح.'),
   act(
@@ -49,7 +49,7 @@ const assignmentRows: Row[] = [
   ),
 ]
 
-const advanceRows: Row[] = [
+const advanceRows: Route[] = [
   read('advances', (ctx) => getEmployeeAdvances(ctx, filtersOf(ctx))),
   create('advances', createEmployeeAdvance, 'تم تسجيل طلب السلفة وإنشاء جدول الأقساط بنجاح.', {
     hasDateWords: true,
@@ -76,7 +76,7 @@ const advanceRows: Row[] = [
   ),
 ]
 
-export const payrollRows: Row[] = [
+export const payrollRows: Route[] = [
   ...componentRows,
   ...assignmentRows,
   ...advanceRows,

@@ -5,18 +5,18 @@
 import type { Ctx } from '../http/context.ts'
 import { type EndpointOptions, endpoint } from '../http/endpoint.ts'
 import { requireAuth } from '../http/guards.ts'
-import { type Row, row } from '../http/routes.ts'
+import { type Route, row } from '../http/routes.ts'
 
 type Service<Result> = (ctx: Ctx, id: string, body: Ctx['body']) => Result
 
-export const read = <Result extends object>(path: string, service: (ctx: Ctx) => Result): Row =>
+export const read = <Result extends object>(path: string, service: (ctx: Ctx) => Result): Route =>
   row('GET', `payroll/${path}`, requireAuth, endpoint<object>(service))
 
 export const readOne = <Result extends object>(
   path: string,
   service: (ctx: Ctx, id: string) => Result | undefined,
   missing: string,
-): Row =>
+): Route =>
   row(
     'GET',
     `payroll/${path}/:id`,
@@ -29,7 +29,7 @@ export const create = <Result extends object>(
   service: (ctx: Ctx, body: Ctx['body']) => Result,
   message: string,
   options?: Pick<EndpointOptions<object>, 'hasDateWords'>,
-): Row =>
+): Route =>
   row(
     'POST',
     `payroll/${path}`,
@@ -42,9 +42,9 @@ export function act<Result extends object>(
   service: Service<Result>,
   message: string | ((result: Result) => string),
   method: 'POST' | 'PUT' | 'DELETE' = 'POST',
-): Row {
-  const said = typeof message === 'string' ? message : (result: object) => message(result as Result)
-  const run = endpoint<object>((ctx) => service(ctx, ctx.params.id, ctx.body), { message: said })
+): Route {
+  const messageOf = typeof message === 'string' ? message : (result: object) => message(result as Result)
+  const run = endpoint<object>((ctx) => service(ctx, ctx.params.id, ctx.body), { message: messageOf })
   return row(method, `payroll/${path}`, requireAuth, run)
 }
 

@@ -32,14 +32,19 @@ export function getBalanceSheet(companyId: string, filters: StatementFilters = {
   const current: BalanceSheet['assets']['current'] = blockOf(balances, lines, 'assets', 'current')
   const nonCurrent: BalanceSheet['assets']['nonCurrent'] = blockOf(balances, lines, 'assets', 'nonCurrent')
   const totalAssets = round(current.total + nonCurrent.total, decimals)
-  const owed: BalanceSheet['liabilities']['current'] = blockOf(balances, lines, 'liabilities', 'current')
-  const owedLater: BalanceSheet['liabilities']['nonCurrent'] = blockOf(
+  const currentLiabilities: BalanceSheet['liabilities']['current'] = blockOf(
+    balances,
+    lines,
+    'liabilities',
+    'current',
+  )
+  const nonCurrentLiabilities: BalanceSheet['liabilities']['nonCurrent'] = blockOf(
     balances,
     lines,
     'liabilities',
     'nonCurrent',
   )
-  const totalLiabilities = round(owed.total + owedLater.total, decimals)
+  const totalLiabilities = round(currentLiabilities.total + nonCurrentLiabilities.total, decimals)
   const { total: contributed, ...equity }: EquityBlock = blockOf(balances, lines, 'equity')
   const totalEquity = round(contributed + profit.shown, decimals)
 
@@ -54,7 +59,7 @@ export function getBalanceSheet(companyId: string, filters: StatementFilters = {
     filters: scopeOf({ ...balances, window }),
     equation: equationOf(totals, Math.abs(gapOf(lines) - profit.exact), balances),
     assets: { current, nonCurrent, totalAssets },
-    liabilities: { current: owed, nonCurrent: owedLater, totalLiabilities },
+    liabilities: { current: currentLiabilities, nonCurrent: nonCurrentLiabilities, totalLiabilities },
     equity: {
       ...equity,
       currentPeriodProfit: {

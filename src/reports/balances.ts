@@ -6,7 +6,7 @@ import type { Movement } from '../ledger/journal/scope.ts'
 import { normalBalance } from '../ledger/journal/writer.ts'
 import { add, NO_MOVEMENT, netDebit, onSide, rounded, splitSides } from './amounts.ts'
 import { companyOf } from './company.ts'
-import type { EntryFilters } from './journal.ts'
+import type { EntrySelection } from './journal.ts'
 import { ensureAccountMappings } from './mappings.ts'
 import type { AccountMapping, Company, StatementFilters, StatementScope } from './types.ts'
 import {
@@ -44,7 +44,7 @@ export interface AccountBalanceSet {
   company: Company
   window: ReportWindow
   /** Filters of the entries that were counted. */
-  entries: EntryFilters
+  entries: EntrySelection
   /** All accounts by id, ordered by code. */
   calculatedMap: Map<string, AccountBalanceEntry>
   /** Decimals of amounts: those of the company, or more if its entries have more. */

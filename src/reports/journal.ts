@@ -12,7 +12,7 @@ import {
 import { COUNTED_ENTRY } from '../ledger/journal/writer.ts'
 import { add, NO_MOVEMENT } from './amounts.ts'
 
-export interface EntryFilters {
+export interface EntrySelection {
   types?: EntryTypes
   /** Whether drafts count as well. */
   drafts?: boolean
@@ -22,7 +22,7 @@ export interface EntryFilters {
 }
 
 /** Filters for journal lines. `from` and `to` are inclusive, `before` is exclusive. */
-export interface LineFilters extends EntryFilters {
+export interface LineFilters extends EntrySelection {
   from?: string
   before?: string
   to?: string
@@ -35,10 +35,12 @@ export function sumLines(companyId: string, filters: LineFilters): Map<string, M
   const counted = costCenterId
     ? readLines(companyId, filters, COUNTED_ENTRY('je'))
     : accountMovements(companyId, { from, before, to, types, accountIds })
-  const once = repeated
+  const withoutRepeats = repeated
     ? subtractMovements(counted, readLines(companyId, filters, COUNTED_ENTRY('je'), repeated))
     : counted
-  return drafts ? addAll(once, readLines(companyId, filters, "je.status = 'DRAFT'")) : once
+  return drafts
+    ? addAll(withoutRepeats, readLines(companyId, filters, "je.status = 'DRAFT'"))
+    : withoutRepeats
 }
 
 function readLines(

@@ -1,4 +1,4 @@
-import { BOOKED_INVOICE, UNPAID_INVOICE } from '../../core/invoiceStates.ts'
+import { POSTED_INVOICE, UNPAID_INVOICE } from '../../core/invoiceStates.ts'
 import { db } from '../db/connections.ts'
 import { and, inList, type SqlClause } from '../db/sql.ts'
 import { buildDateColumnFyClause, fiscalYears, getEffectiveFiscalYear } from '../ledger/fiscal/context.ts'
@@ -41,7 +41,7 @@ export function openInvoices(companyId: string, side: TradeSide, day?: string): 
  * summed from the vouchers, because the invoice no longer contains them.
  */
 function invoicesAsOf(companyId: string, { invoices, returns, partyId }: TradeSide, day: string): SqlClause {
-  const booked = inList('status', BOOKED_INVOICE)
+  const booked = inList('status', POSTED_INVOICE)
   return {
     sql: `(
       WITH asked AS (SELECT ? AS company, ? AS day),

@@ -2,7 +2,7 @@ import type { Ctx } from '../http/context.ts'
 import { endpoint } from '../http/endpoint.ts'
 import { can } from '../http/guards.ts'
 import { Refusal } from '../http/refusal.ts'
-import { type Row, row } from '../http/routes.ts'
+import { type Route, row } from '../http/routes.ts'
 import { getTrialBalance } from '../ledger/journal/trialBalance.ts'
 import { getWarehouseMovementReport, sentFilters } from '../stock/moves/movementReport.ts'
 import { getBalanceSheet } from './balanceSheet.ts'
@@ -63,7 +63,7 @@ function summary(ctx: Ctx): object {
   return report(ctx)
 }
 
-export const projectRows: Row[] = [
+export const projectRows: Route[] = [
   row(
     'GET',
     'projects',
@@ -81,7 +81,7 @@ export const projectRows: Row[] = [
   ),
 ]
 
-export const reportRows: Row[] = [
+export const reportRows: Route[] = [
   row(
     'GET',
     'reports/trial-balance-statement',

@@ -2,7 +2,7 @@ import { isDeepStrictEqual } from 'node:util'
 import { sum } from '../../core/aggregates.ts'
 import { addDays, daysBetween } from '../../core/dates.ts'
 import { discountShare } from '../../core/invoice.ts'
-import { BOOKED_INVOICE } from '../../core/invoiceStates.ts'
+import { POSTED_INVOICE } from '../../core/invoiceStates.ts'
 import { round } from '../../core/numbers.ts'
 import { bookDecimals } from '../company/localization.ts'
 import { db } from '../db/connections.ts'
@@ -93,7 +93,12 @@ type Sales = Figures & ReturnType<typeof bookedSales>
  * Sales according to the ledger and to invoices. Summing the invoices takes several steps. If something was
  * posted in between, each half of the dates is read separately, down to single days, which take one step.
  */
-async function salesOf(companyId: string, from: string, to: string, documents: Documents): Promise<Sales> {
+async function salesOf(
+  companyId: string,
+  from: string,
+  to: string,
+  documents: InvoiceReader,
+): Promise<Sales> {
   const booked = bookedSales(companyId, from, to)
   const sales = { ...(await sumInTurns(documents(companyId, from, to))), ...booked }
   if (from === to || isDeepStrictEqual(booked, bookedSales(companyId, from, to))) return sales
@@ -118,7 +123,7 @@ function bookedSales(companyId: string, from: string, to: string) {
   const open = moved({ except: ['CLOSING'] })
   const vat = vatOf(open)
   // Only credits count, because payments to the tax office are debits.
-  const pastDocuments =
+  const vatWithoutDocument =
     vatOf(moved({ except: DOCUMENTED_TYPES })).credit - reversedVatCredit(companyId, from, to)
   const revenueOf = (movements: ReturnType<typeof moved>) =>
     onSide(
@@ -133,7 +138,7 @@ function bookedSales(companyId: string, from: string, to: string) {
     undoneVat: onSide('CREDIT', vatOf(undone)),
     vat: onSide('CREDIT', vat),
     creditedVat: vat.credit,
-    documentedVat: onSide('CREDIT', vatOf(moved({ only: SALES }))) + pastDocuments,
+    documentedVat: onSide('CREDIT', vatOf(moved({ only: SALES }))) + vatWithoutDocument,
     taxOfReturns: taxOfReturns(companyId, from, to),
   }
 }
@@ -185,7 +190,7 @@ interface DiscountedInvoice {
 }
 
 /** Yields partial sums over the posted invoices of a range of dates. */
-type Documents = (companyId: string, from: string, to: string) => Iterable<Figures>
+type InvoiceReader = (companyId: string, from: string, to: string) => Iterable<Figures>
 
 const ofDays = (companyId: string, from: string, to: string): SqlClause => ({
   sql: 'company_id = ? AND invoice_date BETWEEN ? AND ?',
@@ -196,7 +201,7 @@ const ofDays = (companyId: string, from: string, to: string): SqlClause => ({
 const INVOICES_PER_STEP = 10_000
 
 function* invoicesOf(companyId: string, from: string, to: string): Generator<Figures> {
-  const isBooked = inList('status', BOOKED_INVOICE)
+  const isBooked = inList('status', POSTED_INVOICE)
   let done = ''
   do {
     const until = (last: string) =>
@@ -214,18 +219,18 @@ function* invoicesOf(companyId: string, from: string, to: string): Generator<Fig
 }
 
 /** Like `invoicesOf`, but with the tax according to invoice lines. */
-const invoicesWithLines: Documents = (companyId, from, to) =>
+const invoicesWithLines: InvoiceReader = (companyId, from, to) =>
   new LongList({
     table: 'sales_invoices invoice',
     by: 'invoice.invoice_date',
     scope: ofDays(companyId, from, to),
-    filters: [inList('status', BOOKED_INVOICE)],
+    filters: [inList('status', POSTED_INVOICE)],
     read: readDiscounted,
     sums(where) {
       const decimals = bookDecimals(companyId)
       const { discounted, taxed } = taxOfLines(where, decimals)
       const invoices = discounted ? readDiscounted(where) : []
-      const taxAfterDiscount = taxed + sum(invoices, (invoice) => taxWithoutDiscount(invoice, decimals), 4)
+      const taxAfterDiscount = taxed + sum(invoices, (invoice) => discountedTax(invoice, decimals), 4)
       return { ...sumsOf(where), taxAfterDiscount }
     },
   }).figures()
@@ -262,7 +267,7 @@ const readDiscounted = ({ sql, params }: SqlClause): DiscountedInvoice[] =>
   )
 
 /** The tax of the lines, less the part that the invoice's discount takes off. */
-function taxWithoutDiscount(invoice: DiscountedInvoice, decimals: number): number {
+function discountedTax(invoice: DiscountedInvoice, decimals: number): number {
   const { discount, line_discount: lineDiscounts, line_tax: lineTaxes, subtotal } = invoice
   const { tax } = discountShare({ subtotal, discount, lineDiscounts, lineTaxes }, decimals)
   return Math.max(0, round(lineTaxes - tax, decimals))

@@ -1,5 +1,5 @@
 import { sum } from '../../core/aggregates.ts'
-import { BOOKED_INVOICE, isVoid, UNPAID_INVOICE } from '../../core/invoiceStates.ts'
+import { isVoid, POSTED_INVOICE, UNPAID_INVOICE } from '../../core/invoiceStates.ts'
 import { numberOrZero, round } from '../../core/numbers.ts'
 import { bookDecimals } from '../company/localization.ts'
 import { db } from '../db/connections.ts'
@@ -55,7 +55,7 @@ export async function getSalesAndCustomersReport(
     filters: { ...filters, dateFrom: from, dateTo: to },
     summary: {
       totalInvoices: invoices.length,
-      postedInvoices: inState(...BOOKED_INVOICE),
+      postedInvoices: inState(...POSTED_INVOICE),
       draftInvoices: inState('DRAFT'),
       paidInvoices: inState('PAID'),
       cancelledInvoices: invoices.length - valid.length,
@@ -137,11 +137,11 @@ const totalsOf = (invoices: readonly SalesInvoice[], decimals: number) => ({
 async function customerRows(
   invoices: readonly SalesInvoice[],
   records: CustomerRecords,
-  askedFor: string | null,
+  requestedId: string | null,
   decimals: number,
 ): Promise<SalesCustomer[]> {
   const bought = Map.groupBy(invoices, ({ customer_id }) => customer_id || null)
-  if (askedFor && records.has(askedFor) && !bought.has(askedFor)) bought.set(askedFor, [])
+  if (requestedId && records.has(requestedId) && !bought.has(requestedId)) bought.set(requestedId, [])
   const rows = bought.entries().map(([id, own]) => customerRow(id, own, records.get(id), decimals))
   return (await collectInTurns(rows)).sort((a, b) => b.total_amount - a.total_amount)
 }

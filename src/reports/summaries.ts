@@ -1,7 +1,7 @@
 import { sum } from '../../core/aggregates.ts'
 import { calculateAgingBuckets, calculateProjectProfitability } from '../../core/costing.ts'
 import { parseToUtcDate } from '../../core/dates.ts'
-import { BOOKED_INVOICE } from '../../core/invoiceStates.ts'
+import { POSTED_INVOICE } from '../../core/invoiceStates.ts'
 import { round } from '../../core/numbers.ts'
 import { bookDecimals } from '../company/localization.ts'
 import { db } from '../db/connections.ts'
@@ -188,7 +188,7 @@ export function getProjectProfitability(companyId: string, projectId: string) {
   const sold = and(
     ofCompany(companyId),
     { sql: 'customer_id = ?', params: [project.customer_id] },
-    inList('status', BOOKED_INVOICE),
+    inList('status', POSTED_INVOICE),
     buildDateColumnFyClause(year, 'invoice_date'),
   )
   // Without tax, which is also deducted from payments.

@@ -13,7 +13,7 @@ import type { Movement } from '../ledger/journal/scope.ts'
 import { normalBalance } from '../ledger/journal/writer.ts'
 import { add, NO_MOVEMENT, netDebit, plainAmount, splitSides } from './amounts.ts'
 import { companyOf } from './company.ts'
-import { type EntryFilters, sumLines } from './journal.ts'
+import { type EntrySelection, sumLines } from './journal.ts'
 import { reconciliationAudit } from './reconciliationAudit.ts'
 import type { BalanceCheck, TrialBalanceFilters, TrialBalanceRow, TrialBalanceStatement } from './types.ts'
 import {
@@ -84,7 +84,7 @@ export function trialBalanceRows(companyId: string, request: TrialBalanceRequest
   const { fiscalYearId, dateFrom, dateTo } = request
   const window = reportWindow(companyId, { fiscalYearId, dateFrom, dateTo }, 'unnamed')
   const filters = effectiveFilters(request, window)
-  const entries: EntryFilters = {
+  const entries: EntrySelection = {
     types: REPORT_TYPES.get(filters.reportType),
     drafts: filters.includeDrafts,
     costCenterId: filters.costCenterId,
@@ -202,7 +202,7 @@ type Differences = Record<keyof Amounts, number>
 function differencesOf(
   companyId: string,
   window: ReportWindow,
-  { costCenterId, ...entries }: EntryFilters,
+  { costCenterId, ...entries }: EntrySelection,
   shown: ReadonlyMap<string, AccountMovements>,
 ): Differences {
   const movements = costCenterId ? openingAndPeriod(companyId, window, entries) : shown

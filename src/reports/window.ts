@@ -4,10 +4,10 @@ import type { SqlClause } from '../db/sql.ts'
 import { Refusal } from '../http/refusal.ts'
 import { type FiscalYear, getEffectiveFiscalYear, getFiscalYear } from '../ledger/fiscal/context.ts'
 import type { AccountingPeriod } from '../ledger/fiscal/periods.ts'
-import { repeatedEntries } from '../ledger/journal/repeated.ts'
+import { repeatedOpenings } from '../ledger/journal/repeated.ts'
 import type { Movement } from '../ledger/journal/scope.ts'
 import { NO_MOVEMENT } from './amounts.ts'
-import { type EntryFilters, sumLines } from './journal.ts'
+import { type EntrySelection, sumLines } from './journal.ts'
 
 export interface WindowFilters {
   /** "ALL" for all years. */
@@ -45,9 +45,11 @@ export function reportWindow(
   const dateTo = dayOf(filters.dateTo)
   const allYears = fiscalYearId === 'ALL'
   const period = findOwned<AccountingPeriod>('accounting_periods', companyId, periodId)
-  const named = getFiscalYear(companyId, fiscalYearId || period?.fiscal_year_id || '')
-  const mayStandIn = { always: true, unnamed: !fiscalYearId, undated: !dateFrom && !dateTo }[inEffect]
-  const year = allYears ? undefined : (named ?? (mayStandIn ? getEffectiveFiscalYear(companyId) : undefined))
+  const requestedYear = getFiscalYear(companyId, fiscalYearId || period?.fiscal_year_id || '')
+  const usesEffectiveYear = { always: true, unnamed: !fiscalYearId, undated: !dateFrom && !dateTo }[inEffect]
+  const year = allYears
+    ? undefined
+    : (requestedYear ?? (usesEffectiveYear ? getEffectiveFiscalYear(companyId) : undefined))
 
   const calendar = (dateTo || getLocalDateString()).slice(0, 4)
   const yearStart = year?.start_date ?? `${calendar}-01-01`
@@ -75,8 +77,8 @@ export function repeatedIn(
   companyId: string,
   { allYears, yearStart, yearEnd, from, to }: ReportWindow,
 ): SqlClause | undefined {
-  if (allYears) return repeatedEntries(companyId)
-  return from < yearStart || to > yearEnd ? repeatedEntries(companyId, from) : undefined
+  if (allYears) return repeatedOpenings(companyId)
+  return from < yearStart || to > yearEnd ? repeatedOpenings(companyId, from) : undefined
 }
 
 export interface AccountMovements {
@@ -91,7 +93,7 @@ export interface AccountMovements {
 export function openingAndPeriod(
   companyId: string,
   { allYears, yearStart, from, to }: ReportWindow,
-  entries: EntryFilters,
+  entries: EntrySelection,
 ): Map<string, AccountMovements> {
   const opening = new Map([
     ...(from > yearStart ? sumLines(companyId, { ...entries, from: yearStart, before: from }) : []),

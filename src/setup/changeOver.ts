@@ -8,7 +8,7 @@ import { userMessageOf } from './errorMessages.ts'
  * other request is handled before it ends. If it fails, the server returns to its previous database and
  * configuration.
  */
-export function changeOver<T>(work: () => T): T {
+export function restoreServerOnFailure<T>(work: () => T): T {
   const before = { file: db.getActivePath(), config: dataConfigService.config }
   try {
     return work()

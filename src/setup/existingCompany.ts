@@ -21,10 +21,10 @@ import type { ValidDirectory } from './types.ts'
 const HAS_BOOKS = `(EXISTS (SELECT 1 FROM accounts WHERE company_id = c.id)
   OR EXISTS (SELECT 1 FROM branches WHERE company_id = c.id))`
 
-type Occupant = Pick<Company, 'id' | 'name'>
+type FoundCompany = Pick<Company, 'id' | 'name'>
 
 /** The company in a folder's database. If there are several, the oldest one. */
-export function companyIn(folder: string): Occupant | undefined {
+export function companyIn(folder: string): FoundCompany | undefined {
   const path = companyDbFile(folder)
   if (!path) return undefined
   let file: Connection | undefined
@@ -33,7 +33,7 @@ export function companyIn(folder: string): Occupant | undefined {
     assertNotNewer(file)
     const { length } = ['companies', 'accounts', 'branches'].filter((table) => file && hasTable(file, table))
     if (length < 3) return undefined
-    return file.get<Occupant>(
+    return file.get<FoundCompany>(
       `SELECT id, name FROM companies c WHERE ${REGISTERED_COMPANY} AND ${HAS_BOOKS} ORDER BY datetime(created_at) LIMIT 1`,
     )
   } catch (error) {
@@ -52,7 +52,7 @@ export function examineFolder(named: unknown): ValidDirectory {
 }
 
 /** Finds the company that a user wants to open again, and its folder. */
-export function companyToOpen(named: unknown): { place: string; company: Occupant } {
+export function companyToOpen(named: unknown): { place: string; company: FoundCompany } {
   assertNotInUse(named)
   const place = existingFolder(named)
   const company = companyIn(place)

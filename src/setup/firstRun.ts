@@ -2,13 +2,13 @@ import { assertCompanyOpen } from '../access/companies.ts'
 import { REAL_COMPANY, REGISTERED_COMPANY } from '../access/signIn.ts'
 import type { Company, SessionUser } from '../access/types.ts'
 import { logAudit } from '../audit/recorder.ts'
-import { db, hasOwnPlatformFile, mergeLogs } from '../db/connections.ts'
+import { checkpointInBackground, db, hasOwnPlatformFile } from '../db/connections.ts'
 import { companyDbPath } from '../db/dataLocation.ts'
 import { replaceCompanyDatabase } from '../db/exchange.ts'
 import { hasTable } from '../db/schema.ts'
 import { runSeed } from '../db/seed.ts'
 import { Refusal } from '../http/refusal.ts'
-import { changeOver } from './changeOver.ts'
+import { restoreServerOnFailure } from './changeOver.ts'
 import { completeSetup } from './completion.ts'
 import { assertNotInUse } from './existingCompany.ts'
 import { createCompany, recoverCompany } from './firstCompany.ts'
@@ -25,7 +25,7 @@ import {
 } from './requests.ts'
 import type { FirstRunResult } from './types.ts'
 
-interface Place {
+interface SetupTarget {
   dataPath: string
   /** Whether the folder may contain other companies. */
   force: boolean
@@ -37,10 +37,10 @@ export function completeFirstRun(sent: Sent, caller: Caller): FirstRunResult {
   assertNotInUse(folder)
   const form = readFirstRun(sent)
   const target = { dataPath: prepareFolder(folder), force: sent.force === true }
-  return changeOver(() => setUp(form, target, caller))
+  return restoreServerOnFailure(() => setUp(form, target, caller))
 }
 
-function setUp(form: FirstRunForm, { dataPath, force }: Place, caller: Caller): FirstRunResult {
+function setUp(form: FirstRunForm, { dataPath, force }: SetupTarget, caller: Caller): FirstRunResult {
   const existingCompany = replaceCompanyDatabase(() => {
     openFile(dataPath)
     return hasTable(db, 'companies') ? findCompany(form.company, dataPath, force) : undefined
@@ -64,7 +64,7 @@ function setUp(form: FirstRunForm, { dataPath, force }: Place, caller: Caller): 
     newValues: { companyName: company.name, currency: company.currency, dataPath, verified: true },
     ...caller,
   })
-  mergeLogs()
+  checkpointInBackground()
   return {
     success: true,
     verified: true,

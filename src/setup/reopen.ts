@@ -2,12 +2,12 @@ import { assertCompanyOpen } from '../access/companies.ts'
 import { addUsersCreatedBySupport } from '../access/companyCopies.ts'
 import type { Company } from '../access/types.ts'
 import { deleteCompanies } from '../db/companyDeletion.ts'
-import { db, hasOwnPlatformFile, mergeLogs } from '../db/connections.ts'
+import { checkpointInBackground, db, hasOwnPlatformFile } from '../db/connections.ts'
 import { companyDbPath, dataConfigService } from '../db/dataLocation.ts'
 import { replaceCompanyDatabase } from '../db/exchange.ts'
 import { migrateDataDirectory } from '../db/relocation.ts'
 import { runSeed } from '../db/seed.ts'
-import { changeOver } from './changeOver.ts'
+import { restoreServerOnFailure } from './changeOver.ts'
 import { companyToOpen, isProgramFolder, WITHOUT_BOOKS } from './existingCompany.ts'
 import { proposedFolder } from './folder.ts'
 import { type Caller, recordOf, type Sent } from './requests.ts'
@@ -21,20 +21,20 @@ import type { ResumeResult } from './types.ts'
  */
 export function reopenCompany(sent: Sent, caller: Caller): ResumeResult {
   const { place, company: known } = companyToOpen(recordOf(sent.storage).dataPath)
-  return changeOver(() => {
-    const isMovedOut = isProgramFolder(place) && hasOwnPlatformFile()
+  return restoreServerOnFailure(() => {
+    const mustMoveOut = isProgramFolder(place) && hasOwnPlatformFile()
     // Sessions in the program's own file are kept, because those of platform administrators are among them.
-    replaceCompanyDatabase(() => db.switchPath(companyDbPath(place)), { keepsSessions: isMovedOut })
+    replaceCompanyDatabase(() => db.switchPath(companyDbPath(place)), { keepsSessions: mustMoveOut })
     runSeed()
     const company = db.get<Company>('SELECT * FROM companies WHERE id = ?', known.id) as Company
     assertCompanyOpen(company)
     addUsersCreatedBySupport(company.id)
     const administrator = authenticateFor(company, recordOf(sent.admin))
     const opened = completeResume(
-      { company, administrator, dataPath: isMovedOut ? moveOut(place) : place },
+      { company, administrator, dataPath: mustMoveOut ? moveOut(place) : place },
       caller,
     )
-    mergeLogs()
+    checkpointInBackground()
     return opened
   })
 }

@@ -44,10 +44,11 @@ export const setupRows = [
 ]
 
 function getOffer(ctx: Ctx): SetupOffer {
-  const { defaultDataDir, suggestedNewDataDir, currentDataDir, storageDetails, ...told } = getSetupStatus()
+  const { defaultDataDir, suggestedNewDataDir, currentDataDir, storageDetails, ...publicStatus } =
+    getSetupStatus()
   const folders = { defaultDataDir, suggestedNewDataDir, currentDataDir, storageDetails }
   const isOffered = maySetUp(ctx)
-  return { ...told, ...(isOffered && folders), maySetUp: isOffered, sendsMail: isMailConfigured() }
+  return { ...publicStatus, ...(isOffered && folders), maySetUp: isOffered, sendsMail: isMailConfigured() }
 }
 
 function validateDirectory({ body }: Ctx): ValidDirectory {

@@ -26,10 +26,10 @@ export interface Agreement {
  * rounded for each product and warehouse, as when it was booked. Small differences that still wait for an entry
  * (`fractions.ts`) don't count. `roundings` is the number of further roundings to tolerate.
  */
-export function agreementOf(shelves: StockScope, booked: number, roundings = 0): Agreement {
-  const decimals = bookDecimals(shelves.companyId)
-  const worth = round(valueOfStock(shelves, decimals), decimals)
-  const apart = Math.abs(worth - booked - waitingAmount(shelves)) - roundings / 10 ** decimals
+export function agreementOf(scope: StockScope, booked: number, roundings = 0): Agreement {
+  const decimals = bookDecimals(scope.companyId)
+  const worth = round(valueOfStock(scope, decimals), decimals)
+  const apart = Math.abs(worth - booked - waitingAmount(scope)) - roundings / 10 ** decimals
   return { worth, agrees: apart <= 0 || !isLargeEnoughToBook(apart, decimals) }
 }
 

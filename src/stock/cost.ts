@@ -45,7 +45,7 @@ onYearChange(({ from, to }) => {
   )
 })
 
-export interface GoodsPlace {
+export interface ProductDay {
   productId: string
   /** Any day of the fiscal year whose stock is meant. */
   date: string
@@ -58,7 +58,7 @@ export interface GoodsPlace {
  * If production has taken goods at a cost that turns out to be wrong, its orders are repriced. That can change the cost
  * of what they have made, which is then recomputed in the same way.
  */
-export function recomputeCost(ctx: Ctx, goods: GoodsPlace): void {
+export function recomputeCost(ctx: Ctx, goods: ProductDay): void {
   const { companyId } = ctx
   const due = [goods]
   const recomputations = new Map<string, number>()
@@ -77,7 +77,7 @@ export function recomputeCost(ctx: Ctx, goods: GoodsPlace): void {
 /** Stops the loop if products are made of each other in a circle, whose costs would never settle. */
 const MAX_RECOMPUTATIONS = 50
 
-type PriceIssues = (ctx: Ctx, issues: readonly MispricedIssue[]) => Iterable<GoodsPlace>
+type PriceIssues = (ctx: Ctx, issues: readonly MispricedIssue[]) => Iterable<ProductDay>
 
 let priceIssues: PriceIssues = () => []
 
@@ -85,7 +85,7 @@ let priceIssues: PriceIssues = () => []
  * Manufacturing depends on stock, not the other way round, so it registers here how its orders are repriced. The
  * callback returns the products whose cost may change because of that.
  */
-export function registerProduction(pricing: PriceIssues): void {
+export function registerOrderRepricing(pricing: PriceIssues): void {
   priceIssues = pricing
 }
 
@@ -109,15 +109,15 @@ export const recordMover = (ctx: Ctx): unknown => movers().set(ctx.companyId, ct
 export function updateCostsOfMovedGoods(row: number): void {
   for (const ctx of movers().values()) {
     const { companyId } = ctx
-    const others = movedSince(companyId, row).filter((goods) => {
+    const toReplay = movedSince(companyId, row).filter((goods) => {
       const { productId, yearId, day } = goods
-      const shelf = rememberStockBefore({ ...causeOf(ctx, day), yearId }, productId)
-      const now = costAfterNewMoves(companyId, goods, shelf)
-      if (now !== undefined) applyCost(ctx, { productId, yearId }, { before: shelf.cost, now })
+      const stockBefore = rememberStockBefore({ ...causeOf(ctx, day), yearId }, productId)
+      const now = costAfterNewMoves(companyId, goods, stockBefore)
+      if (now !== undefined) applyCost(ctx, { productId, yearId }, { before: stockBefore.cost, now })
       return now === undefined
     })
     // These go last: repricing production can change the cost of the products above, if they are made of these.
-    for (const { productId, day: date } of others) recomputeCost(ctx, { productId, date })
+    for (const { productId, day: date } of toReplay) recomputeCost(ctx, { productId, date })
   }
 }
 
@@ -125,7 +125,7 @@ export function updateCostsOfMovedGoods(row: number): void {
  * Applies a recomputed cost. Bills of materials use the costs of the active year, so they are updated only if that cost
  * changes.
  */
-function applyCost(ctx: Ctx, place: CostPlace, { before, now }: { before: number; now: number }): void {
+function applyCost(ctx: Ctx, place: ProductYear, { before, now }: { before: number; now: number }): void {
   if (now !== before && changeCost(ctx, place, now) && isDifferentCost(now, before))
     updateBillsUsing(ctx, place.productId, 'postPurchaseInvoice')
 }
@@ -198,7 +198,7 @@ export const copyCostToYear = (yearId: string, productId: string) =>
   )
 
 /** Recomputes a product's cost after moves have been assigned to another fiscal year, without repricing production. */
-export function recomputeCostInYear(author: CostContext, place: CostPlace): void {
+export function recomputeCostInYear(author: CostContext, place: ProductYear): void {
   const { companyId } = author
   const { productId, yearId } = place
   const before = stockInYear(companyId, yearId, productId)
@@ -211,7 +211,7 @@ const activeYearId = ({ companyId }: CostContext) => getActiveFiscalYearRecord(c
 
 const isDifferentCost = (unitCost: number, before: number): boolean => !isNegligible(unitCost - before)
 
-interface CostPlace {
+interface ProductYear {
   productId: string
   yearId: string | undefined
 }
@@ -230,7 +230,7 @@ export const addSavedOnUnsold = (yearId: string | undefined, productId: string, 
   )
 
 /** Stores by how much the cost of goods that left without a sale is lower than their moves say. */
-function setSavedOnUnsold(author: CostContext, { productId, yearId }: CostPlace, amount: number): void {
+function setSavedOnUnsold(author: CostContext, { productId, yearId }: ProductYear, amount: number): void {
   rememberStockBefore({ ...causeOf(author), yearId }, productId)
   db.run(
     'UPDATE product_costs SET saved_on_unsold = ? WHERE product_id = ? AND fiscal_year_id = ?',
@@ -241,7 +241,7 @@ function setSavedOnUnsold(author: CostContext, { productId, yearId }: CostPlace,
 }
 
 /** Returns whether `products.cost_price`, the cost shown to users, has changed along with it. */
-function changeCost(author: CostContext, { productId, yearId }: CostPlace, cost_price: number): boolean {
+function changeCost(author: CostContext, { productId, yearId }: ProductYear, cost_price: number): boolean {
   rememberStockBefore({ ...causeOf(author), yearId }, productId)
   if (yearId)
     db.run(
@@ -262,7 +262,7 @@ function changeCost(author: CostContext, { productId, yearId }: CostPlace, cost_
  * Besides the active year's cost, `products.cost_price` shows that of any other year as long as the active year has
  * none.
  */
-const isShownCost = (activeId: string | undefined, { productId, yearId }: CostPlace): boolean =>
+const isShownCost = (activeId: string | undefined, { productId, yearId }: ProductYear): boolean =>
   yearId === activeId ||
   db.get(
     `SELECT 1 FROM products WHERE id = ? AND cost_price > 0

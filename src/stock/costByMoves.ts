@@ -225,8 +225,8 @@ export function costUnchangedSince(
   { day, moveId }: { day: string; moveId?: string },
 ): number | undefined {
   // A manufactured product takes the cost of its bill each time it runs out.
-  const isOnShelf = () => totalQuantity(stockInYear(companyId, yearId, productId)) > 0
-  if (hasActiveBill(companyId, productId) && !isOnShelf()) return undefined
+  const hasStock = () => totalQuantity(stockInYear(companyId, yearId, productId)) > 0
+  if (hasActiveBill(companyId, productId) && !hasStock()) return undefined
   return db.get<{ cost: number }>(
     `SELECT cost_price AS cost FROM product_costs own
      WHERE own.product_id = ? AND own.fiscal_year_id = ? AND cost_price > 0 AND said_since IS NULL AND NOT EXISTS (
@@ -348,13 +348,13 @@ function withCostRules(moves: readonly StoredMove[], documents = documentsOf(mov
  */
 function productionRules(
   { id, kind, document, change, undoes, isSaid }: StoredMove,
-  isGivenUp: boolean,
+  isCancelled: boolean,
 ): Pick<CostedMove, 'document' | 'undone' | 'takenBy' | 'takesCost'> {
   const isIssue = kind === 'PRODUCTION_ORDER' && change < 0
   const isMaterial = isIssue || ['PRODUCTION_RETURN', 'PRODUCTION_REVERSAL'].includes(kind)
   const takesCost =
     kind === TAKES_COST || (isIssue && (isSaid ?? PRICED_BY_EARLIER_VERSION) === PRICED_BY_EARLIER_VERSION)
-  if (isGivenUp && isMaterial)
+  if (isCancelled && isMaterial)
     return { document, undone: isIssue ? null : document, takenBy: null, takesCost }
   return { document: id, undone: undoes, takenBy: isIssue && !isSaid ? document : null, takesCost }
 }

@@ -49,11 +49,11 @@ const COUNTER_ACCOUNTS = { bought: '311006', made: '5030' } as const satisfies R
 export function bookCostChange(change: CostChange): void {
   const { companyId, userId, accounts, differences, goods, decimals } = change
   const gaining = goods.filter(({ gain }) => round(gain, decimals))
-  const meant = gaining.length > 0 ? gaining : goods
-  const [main] = meant.toSorted((one, other) => Math.abs(other.gain) - Math.abs(one.gain))
+  const concerned = gaining.length > 0 ? gaining : goods
+  const [main] = concerned.toSorted((one, other) => Math.abs(other.gain) - Math.abs(one.gain))
   const total = sum(accounts, 'amount', decimals)
   const what = total ? 'فرق تقييم مخزون' : 'نقل قيمة مخزون بين المستودعات:'
-  const memo = `${what} ${nameOf(main?.productId)}${meant.length > 1 ? ' وأصناف أخرى' : ''}`.trim()
+  const memo = `${what} ${nameOf(main?.productId)}${concerned.length > 1 ? ' وأصناف أخرى' : ''}`.trim()
   const made = gainOfMade(change, total)
   const against = { made, bought: round(total - made, decimals) }
   const lines = accounts.map(({ accountId, amount }) => entryLine(accountId, amount, memo))

@@ -40,7 +40,7 @@ const REPLACEMENT_KEY = {}
 const replacement = () =>
   db.perTransaction(
     REPLACEMENT_KEY,
-    () => ({ isMeant: false, goods: new Map<string, CountedGoods>() }),
+    () => ({ isActive: false, goods: new Map<string, CountedGoods>() }),
     () => {},
   )
 
@@ -59,7 +59,7 @@ export function bookReplacedGoods(): void {
  * is no counting difference.
  */
 export function beginReplacement(): void {
-  replacement().isMeant = true
+  replacement().isActive = true
 }
 
 /**
@@ -80,7 +80,7 @@ export function bookCountedGoods(
     if (!isCountedByHand) expectUnbookedDifference(ctx, date, place, -bookDifference(goods))
   } else if (isCountedByHand)
     expectUnbookedDifference(ctx, date, place, -change * (count.unit_cost ?? unitCost))
-  else if (replacement().isMeant)
+  else if (replacement().isActive)
     replacement().goods.set(count.id, netDifference(replacement().goods.get(count.id), goods))
   else bookDifference(goods)
 }

@@ -76,7 +76,7 @@ interface YearChanges {
   /** Undefined until the company has a fiscal year. */
   yearId: string | undefined
   /** Quantity and cost of each product before its first change, by product id. */
-  shelves: Map<string, YearStock>
+  stockBefore: Map<string, YearStock>
   /** Current quantity and cost, by product id. A product is removed here when it changes. */
   latest: Map<string, YearStock>
   known: KnownDifference[]
@@ -133,10 +133,10 @@ const CHANGES_KEY = {}
  */
 export function rememberStockBefore(cause: Cause, productId: string): YearStock {
   const act = changesInYear(cause)
-  const shelf = act.shelves.get(productId) ?? shelfOf(act, productId)
-  act.shelves.set(productId, shelf)
+  const stock = act.stockBefore.get(productId) ?? currentStock(act, productId)
+  act.stockBefore.set(productId, stock)
   act.latest.delete(productId)
-  return shelf
+  return stock
 }
 
 /** Announces a difference that a document makes between its goods and their account, and what to book for it. */
@@ -167,7 +167,7 @@ function changesInYear(cause: Cause): YearChanges {
   )
   if (!known) {
     const decimals = bookDecimals(companyId)
-    const act = { cause, yearId, shelves: new Map(), latest: new Map(), known: [], carried: [], decimals }
+    const act = { cause, yearId, stockBefore: new Map(), latest: new Map(), known: [], carried: [], decimals }
     acts.push(act)
     return act
   }
@@ -214,11 +214,11 @@ export function measureValueChange(cause: Cause, goods: MovedGoods, move: () => 
   const { productId, warehouseId, quantity, unitCost } = goods
   const act = changesInYear(cause)
   const { decimals } = act
-  const shelf = shelfOf(act, productId)
-  if (!act.shelves.has(productId)) act.shelves.set(productId, shelf)
+  const stockBefore = currentStock(act, productId)
+  if (!act.stockBefore.has(productId)) act.stockBefore.set(productId, stockBefore)
   move()
-  const before = quantityAt(shelf.held, warehouseId)
-  const after = quantityAt(shelfOf(act, productId).held, warehouseId)
+  const before = quantityAt(stockBefore.held, warehouseId)
+  const after = quantityAt(currentStock(act, productId).held, warehouseId)
   return round(Math.abs(after - before) - quantity, 4) === 0
     ? round(Math.abs(valueAt(after, unitCost, decimals) - valueAt(before, unitCost, decimals)), decimals)
     : valueAt(quantity, unitCost, decimals)
@@ -227,10 +227,10 @@ export function measureValueChange(cause: Cause, goods: MovedGoods, move: () => 
 const quantityAt = (held: YearStock['held'], warehouseId: string | null | undefined): number =>
   warehouseId ? (held.get(warehouseId) ?? 0) : sum([...held.values()], undefined, 4)
 
-function shelfOf({ cause: { companyId }, yearId, latest }: YearChanges, productId: string): YearStock {
-  const shelf = latest.get(productId) ?? stockInYear(companyId, yearId, productId)
-  latest.set(productId, shelf)
-  return shelf
+function currentStock({ cause: { companyId }, yearId, latest }: YearChanges, productId: string): YearStock {
+  const stock = latest.get(productId) ?? stockInYear(companyId, yearId, productId)
+  latest.set(productId, stock)
+  return stock
 }
 
 function settle(act: YearChanges): void {
@@ -334,13 +334,13 @@ const gainOf = ({ productId, places, moved }: Change, known: readonly KnownDiffe
 function changesOf(act: YearChanges): Change[] {
   const { decimals } = act
   const moves = [...movesOf(act), ...act.carried.flatMap((carried) => carried.moves)]
-  return [...act.shelves].flatMap(([productId, before]) => {
+  return [...act.stockBefore].flatMap(([productId, before]) => {
     const ofProduct = moves.filter(({ product_id }) => product_id === productId)
     const { booked = [], unbooked = [] } = Object.groupBy(ofProduct, (moved) =>
       isBooked(act, moved) ? 'booked' : 'unbooked',
     )
     if (booked.length === 0 && (unbooked.length > 0 || !isInLedger(act, productId))) return []
-    const after = shelfOf(act, productId)
+    const after = currentStock(act, productId)
     const places = [...new Set([...before.held.keys(), ...after.held.keys()])].map((warehouseId) => {
       const then = before.held.get(warehouseId) ?? 0
       const now = after.held.get(warehouseId) ?? 0

@@ -75,8 +75,8 @@ export function writeStockMove(ctx: Ctx, asked: NewStockMove): WrittenStockMove 
     const move = { ...asked, ...positionOfReversal(companyId, asked.undoes, asked.date) }
     const { date, type } = move
     const yearId = move.fiscalYearId ?? resolveFiscalYearIdForDate(companyId, date)
-    const shelf = rememberStockBefore({ ...causeOf(ctx, date), yearId }, move.productId)
-    if (yearId && !shelf.isKept) copyCostToYear(yearId, move.productId)
+    const stockBefore = rememberStockBefore({ ...causeOf(ctx, date), yearId }, move.productId)
+    if (yearId && !stockBefore.isKept) copyCostToYear(yearId, move.productId)
     const changes = changesOf(companyId, move)
     const row = {
       id: newRowId('sm_', 'stock_moves'),
@@ -114,7 +114,7 @@ export function writeStockMove(ctx: Ctx, asked: NewStockMove): WrittenStockMove 
     for (const { count, ...change } of written)
       if (count) {
         bookCountedGoods(ctx, move, change, count)
-        addSavedOnUnsold(yearId, move.productId, change.change * ((count.unit_cost ?? 0) - shelf.cost))
+        addSavedOnUnsold(yearId, move.productId, change.change * ((count.unit_cost ?? 0) - stockBefore.cost))
       } else if (isByHand(move.referenceType)) {
         // Read the cost again, because a bill of materials may have changed it since the start of the transaction.
         const { cost } = stockInYear(companyId, yearId, move.productId)

@@ -172,11 +172,14 @@ const ACTIONS: readonly Act[] = [
   ['a voucher', (side) => createPayment(ctx, randomPayment(side))],
   ['the void of a voucher', () => onRandom('erp_payments', ['POSTED'], (id) => voidPayment(ctx, id, ''))],
   ['an expense', () => createExpense(ctx, { amount: (1 + randomBelow(90_000)) / 100, date: TODAY })],
-  ['the reversal of an expense, or of that reversal', () => takeBack(pick(expenseList(COMPANY).all())?.id)],
+  [
+    'the reversal of an expense, or of that reversal',
+    () => reverseExpense(pick(expenseList(COMPANY).all())?.id),
+  ],
 ]
 
 /** Reverses the latest posted entry of an expense: its own, or a reversal of it. */
-function takeBack(expenseId: string): void {
+function reverseExpense(expenseId: string): void {
   const entry = db.get<{ id: string }>(
     `WITH RECURSIVE own (id, status) AS (
        SELECT id, status FROM journal_entries WHERE reference_id = ?
@@ -276,7 +279,7 @@ function assertExpensesAgree(after: string): void {
     )
 }
 
-function assertShelvesAgree(after: string): void {
+function assertStockValueAgrees(after: string): void {
   const booked = db.get<{ worth: number }>(
     `SELECT TOTAL(debit - credit) AS worth FROM journal_lines JOIN accounts ON accounts.id = account_id
      WHERE code LIKE '123%'`,
@@ -344,7 +347,7 @@ function trade(acts: readonly Act[]): void {
     assertDemandsAgree(what)
     assertExpensesAgree(what)
     // Manual counts change the stock without an entry.
-    if (acts === ACTIONS) assertShelvesAgree(what)
+    if (acts === ACTIONS) assertStockValueAgrees(what)
   }
   for (const [name] of acts) assert.ok((done.get(name) ?? 0) > STEPS / 40, `${name} succeeded too rarely`)
 }
@@ -359,7 +362,7 @@ for (const decimals of ['2', '3', '1', '0']) {
     // Some returned goods were sold again, so undoing the returns needs stock that only comes back later.
     settings.write(COMPANY, 'allow_negative_stock', 'true', 'inventory')
     for (const [table, states, undo] of UNDOING) for (const id of documents(table, ...states)) undo(id)
-    for (const { status, id } of expenseList(COMPANY).all()) if (status === 'POSTED') takeBack(id)
+    for (const { status, id } of expenseList(COMPANY).all()) if (status === 'POSTED') reverseExpense(id)
     settings.write(COMPANY, 'allow_negative_stock', 'false', 'inventory')
     assertBooksAgree('undoing everything')
     const left = `SELECT id, balance AS left FROM accounts UNION ALL SELECT id, balance FROM customers

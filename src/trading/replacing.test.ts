@@ -231,10 +231,10 @@ it('a document with a wrong date disappears from the months in between, unless t
     return [write, (id: string) => replaceReturn(ctx, side, id, back(invoice, rightDay))] as const
   }
   const isFebruary = "start_date <= '2026-02-10' AND end_date >= '2026-02-10'"
-  for (const [name, begun] of Object.entries(documents))
-    for (const known of ['nothing', 'a count', 'a closed month'])
+  for (const [name, prepare] of Object.entries(documents))
+    for (const confirmedBy of ['nothing', 'a count', 'a closed month'])
       outcomeOf((id) => {
-        const [write, putRight] = begun(id)
+        const [write, correctDay] = prepare(id)
         const booksOn = () => ({
           ledger: ledgerOn(between),
           held: heldOn(COMPANY, id, warehouse_id, between),
@@ -245,11 +245,15 @@ it('a document with a wrong date disappears from the months in between, unless t
         assert.notDeepEqual(after, before)
         const quantity = after.held
         const count = { type: 'ADJUSTMENT', productId: id, warehouseId: warehouse_id, quantity }
-        if (known === 'a count') createManualMove(ctx, { ...count, date: '2026-02-20' })
-        if (known === 'a closed month')
+        if (confirmedBy === 'a count') createManualMove(ctx, { ...count, date: '2026-02-20' })
+        if (confirmedBy === 'a closed month')
           db.run(`UPDATE accounting_periods SET status = 'CLOSED' WHERE ${isFebruary}`)
-        putRight(wrong)
-        assert.deepEqual(booksOn(), known === 'nothing' ? before : after, `${name}, confirmed by ${known}`)
+        correctDay(wrong)
+        assert.deepEqual(
+          booksOn(),
+          confirmedBy === 'nothing' ? before : after,
+          `${name}, confirmed by ${confirmedBy}`,
+        )
         db.run(`UPDATE accounting_periods SET status = 'OPEN' WHERE ${isFebruary}`)
       })
 })

@@ -85,15 +85,15 @@ it('open pages are notified of a new invoice', async () => {
   const headers = { Authorization: `Bearer ${tokenOf()}` }
   const stream = await fetch(`${server.url}/api/events/subscribe`, { headers })
   const { data } = await create({ customer_name: 'عابر' })
-  let told = ''
+  let events = ''
   for await (const chunk of stream.body?.pipeThrough(new TextDecoderStream()) ?? []) {
-    told += chunk
-    if (told.includes('SALES_INVOICE_CREATED') && told.endsWith('\n\n')) break
+    events += chunk
+    if (events.includes('SALES_INVOICE_CREATED') && events.endsWith('\n\n')) break
   }
   // The event contains no data of the invoice. The total is searched with its punctuation, because "114" could be part
   // of a time.
   for (const secret of [data.id, data.invoice_number, 'عابر', ':114', '"114'])
-    assert.ok(!told.includes(secret))
+    assert.ok(!events.includes(secret))
 })
 
 it('the right to collect from customers does not include paying suppliers', async () => {

@@ -1,6 +1,6 @@
 import { endpoint } from '../http/endpoint.ts'
 import { can, type Guard } from '../http/guards.ts'
-import { decodedId, type Row, row } from '../http/routes.ts'
+import { decodedId, type Route, row } from '../http/routes.ts'
 import { createExpense, expenseList } from './expenses.ts'
 import { createInvoice } from './invoices/creation.ts'
 import { updateInvoice } from './invoices/editing.ts'
@@ -31,7 +31,7 @@ function canCreate({ permission }: TradeSide): Guard[] {
 /** The path of a document: "purchase-invoices". */
 const pathOf = ({ table }: DocumentKind): string => table.replaceAll('_', '-')
 
-function invoiceRows(side: TradeSide): Row[] {
+function invoiceRows(side: TradeSide): Route[] {
   const { invoices, permission, word } = side
   const path = pathOf(invoices)
   const view = can(`${permission}.view`)
@@ -104,7 +104,7 @@ function invoiceRows(side: TradeSide): Row[] {
   ]
 }
 
-function returnRows(side: TradeSide): Row[] {
+function returnRows(side: TradeSide): Route[] {
   const { returns, permission, word } = side
   const path = pathOf(returns)
   const view = can(`${permission}.view`)
@@ -167,14 +167,14 @@ function returnRows(side: TradeSide): Row[] {
   ]
 }
 
-const rowsOf = (side: TradeSide): Row[] => [...invoiceRows(side), ...returnRows(side)]
+const rowsOf = (side: TradeSide): Route[] => [...invoiceRows(side), ...returnRows(side)]
 
-export const salesRows: Row[] = rowsOf(SIDES.sales)
-export const purchaseRows: Row[] = rowsOf(SIDES.purchases)
+export const salesRows: Route[] = rowsOf(SIDES.sales)
+export const purchaseRows: Route[] = rowsOf(SIDES.purchases)
 
 const viewVouchers = can('accounting.journal.view', 'sales.collection.view')
 
-export const voucherRows: Row[] = [
+export const voucherRows: Route[] = [
   row(
     'GET',
     'expenses',

@@ -63,7 +63,7 @@ beforeEach(async () => {
 })
 
 /** The recorded events and the displayed toasts. */
-const told = async () => ({
+const readResults = async () => ({
   seen: await page.evaluate(() => seen),
   toasts: await page.locator('.toast').allTextContents(),
 })
@@ -201,7 +201,7 @@ describe('printing in a browser', () => {
       window.open = () => null
       return engines.printRawHtml(logo)
     }, LOGO)
-    await waitForValue(async () => (await told()).seen, ['مستند للطباعة printed', 1])
+    await waitForValue(async () => (await readResults()).seen, ['مستند للطباعة printed', 1])
     await waitForValue(() => page.locator('iframe').count(), 0)
     assert.equal((await page.evaluate(() => engines.printRawHtml(''))).success, false)
   })
@@ -226,7 +226,10 @@ describe('exporting', () => {
     assert.equal(download.suggestedFilename(), 'مبيعات_ 2026_09.xlsx')
     assert.equal((await readFile(await download.path())).subarray(0, 2).toString(), 'PK')
     assert.match(requested.join(), /tableWorkbook/)
-    await waitForValue(async () => (await told()).toasts, ['تم تصدير ملف الإكسل بنجاح: مبيعات_ 2026_09.xlsx'])
+    await waitForValue(
+      async () => (await readResults()).toasts,
+      ['تم تصدير ملف الإكسل بنجاح: مبيعات_ 2026_09.xlsx'],
+    )
   })
 })
 

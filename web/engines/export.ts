@@ -72,10 +72,10 @@ export function downloadFile(content: Blob, fileName: string): void {
 
 /** The content of a file in Base64. */
 export function base64Of(content: Blob): Promise<string> {
-  return new Promise((read, failed) => {
+  return new Promise((resolve, reject) => {
     const reader = new FileReader()
-    reader.onload = () => read(String(reader.result).split(',')[1] ?? '')
-    reader.onerror = () => failed(reader.error)
+    reader.onload = () => resolve(String(reader.result).split(',')[1] ?? '')
+    reader.onerror = () => reject(reader.error)
     reader.readAsDataURL(content)
   })
 }

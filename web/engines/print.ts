@@ -17,9 +17,9 @@ export interface PrintOptions {
 }
 
 /** Delays before printing a new window or frame, and before removing the frame again. */
-const WINDOW_SETTLES_MS = 350
-const FRAME_SETTLES_MS = 400
-const FRAME_STAYS_MS = 2500
+const WINDOW_DELAY_MS = 350
+const FRAME_DELAY_MS = 400
+const FRAME_REMOVAL_DELAY_MS = 2500
 
 /** Prints a list as a formal report. */
 export function printTable<Row extends object>(report: ListReport<Row>): void {
@@ -89,7 +89,7 @@ export async function exportPdf(text: string, options: PrintOptions = {}): Promi
 function printInWindow(page: string): boolean {
   try {
     const opened = window.open('', '_blank')
-    if (opened) show(page, opened, WINDOW_SETTLES_MS)
+    if (opened) printWhenLoaded(page, opened, WINDOW_DELAY_MS)
     return opened !== null
   } catch (error) {
     console.warn('No window to print in:', error)
@@ -103,18 +103,18 @@ async function printInFrame(page: string, landscape = false): Promise<void> {
   frame.style.cssText = `position: fixed; top: 0; right: -9999px; width: ${width}; height: ${height};
     border: 0; opacity: 0; pointer-events: none`
   document.body.append(frame)
-  if (frame.contentWindow) await show(page, frame.contentWindow, FRAME_SETTLES_MS)
-  await delay(FRAME_STAYS_MS)
+  if (frame.contentWindow) await printWhenLoaded(page, frame.contentWindow, FRAME_DELAY_MS)
+  await delay(FRAME_REMOVAL_DELAY_MS)
   frame.remove()
 }
 
 /** Prints once all images have loaded, because a missing logo would be missing on paper. */
-async function show(page: string, view: Window, settlesMs: number): Promise<void> {
+async function printWhenLoaded(page: string, view: Window, delayMs: number): Promise<void> {
   view.document.write(page)
   view.document.close()
-  await delay(settlesMs)
+  await delay(delayMs)
   // A written document counts as loaded before its images are.
-  await Promise.all([...view.document.images].filter(({ complete }) => !complete).map(imageSettled))
+  await Promise.all([...view.document.images].filter(({ complete }) => !complete).map(waitForImage))
   try {
     view.focus()
     view.print()
@@ -124,13 +124,13 @@ async function show(page: string, view: Window, settlesMs: number): Promise<void
 }
 
 /** Also resolves if the image fails to load. */
-const imageSettled = (image: HTMLImageElement): Promise<unknown> =>
-  new Promise((over) => {
-    image.addEventListener('load', over)
-    image.addEventListener('error', over)
+const waitForImage = (image: HTMLImageElement): Promise<unknown> =>
+  new Promise((resolve) => {
+    image.addEventListener('load', resolve)
+    image.addEventListener('error', resolve)
   })
 
-const delay = (ms: number): Promise<void> => new Promise((over) => setTimeout(over, ms))
+const delay = (ms: number): Promise<void> => new Promise((resolve) => setTimeout(resolve, ms))
 
 export const erpPrintEngine = {
   printTable,

@@ -16,18 +16,18 @@ export const isLongDocument = (page: string): boolean => page.length > LONG_DOCU
  */
 export async function printInSeparateWindow(page: string): Promise<void> {
   const name = `print-${Date.now()}`
-  const begins = `new BroadcastChannel('${name}').postMessage('')
+  const startScript = `new BroadcastChannel('${name}').postMessage('')
     addEventListener('load', () => setTimeout(() => print(), 300))`
-  const document = page.replace('</head>', `<script>${begins}</script></head>`)
+  const document = page.replace('</head>', `<script>${startScript}</script></head>`)
   const address = URL.createObjectURL(new Blob([document], { type: 'text/html' }))
   const channel = new BroadcastChannel(name)
-  const begun = new Promise<boolean>((tell) => {
-    channel.onmessage = () => tell(true)
-    setTimeout(tell, WINDOW_START_MS, false)
+  const hasStarted = new Promise<boolean>((resolve) => {
+    channel.onmessage = () => resolve(true)
+    setTimeout(resolve, WINDOW_START_MS, false)
   })
   const open = () => window.open(address, '_blank', 'noopener')
   open()
-  if (!(await begun))
+  if (!(await hasStarted))
     await openForm({
       title: 'المستند جاهز للطباعة',
       sign: 'print',

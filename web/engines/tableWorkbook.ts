@@ -67,17 +67,17 @@ export function tableWorkbook<Row extends object>(table: ExportedTable<Row>): Pr
     ...(hasTotals(columns, data) ? [columns.map((column, i) => totalCell(column, data, i))] : []),
   ]
   const widths = columns.map((_, i) => widthOf(list.map((row) => row[i])))
-  const room = widths.reduce((total, width) => total + width, 0)
+  const tableWidth = widths.reduce((total, width) => total + width, 0)
   /** A cell across all columns. A text longer than the table is wide wraps. */
-  const across = (value: string, style: CellObject & { height: number }): Cell[] => {
-    const lines = Math.ceil((value.length * TITLE_LETTER_WIDTH) / room)
-    const below = lines > 1 && { wrap: true, height: style.height * lines }
-    return [{ ...style, ...below, value, columnSpan: columns.length }]
+  const fullWidthRow = (value: string, style: CellObject & { height: number }): Cell[] => {
+    const lines = Math.ceil((value.length * TITLE_LETTER_WIDTH) / tableWidth)
+    const wrapping = lines > 1 && { wrap: true, height: style.height * lines }
+    return [{ ...style, ...wrapping, value, columnSpan: columns.length }]
   }
   const rows = [
-    across(issuerName(), STYLES.company),
-    across(subtitle ? `${title} — ${subtitle}` : title, STYLES.title),
-    across(exportInfo(), STYLES.info),
+    fullWidthRow(issuerName(), STYLES.company),
+    fullWidthRow(subtitle ? `${title} — ${subtitle}` : title, STYLES.title),
+    fullWidthRow(exportInfo(), STYLES.info),
     [],
     ...list,
   ]
@@ -110,8 +110,8 @@ function totalCell<Row extends object>(
 ): CellObject {
   const { type, numFmt, total } = column
   if (i === 0 || !total) return { ...STYLES.total, value: i === 0 ? 'الإجمالي الكلي' : '', align: 'center' }
-  const all = columnTotal(column, data)
-  const written = type === 'currency' ? amount(roundAmount(all), moneyFormat(numFmt)) : quantity(all, numFmt)
+  const sum = columnTotal(column, data)
+  const written = type === 'currency' ? amount(roundAmount(sum), moneyFormat(numFmt)) : quantity(sum, numFmt)
   return { ...STYLES.total, ...written }
 }
 

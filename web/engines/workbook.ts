@@ -102,12 +102,12 @@ const MAX_LINES = 10
 /** Wraps texts longer than their column, because the next cell would cut them off. */
 function wrapLongTexts(row: SheetData[number], widths: readonly number[]): SheetData[number] {
   const lines = row.map((cell, i) => linesOf(cell, widths[i]))
-  const most = Math.min(MAX_LINES, Math.max(...lines))
-  if (most < 2) return row
-  const below = { wrap: true, height: most * LINE_HEIGHT + 4 }
+  const lineCount = Math.min(MAX_LINES, Math.max(...lines))
+  if (lineCount < 2) return row
+  const wrapping = { wrap: true, height: lineCount * LINE_HEIGHT + 4 }
   return row.map((cell, i) =>
     hasValue(cell)
-      ? ({ alignVertical: 'center', ...cell, ...((lines[i] ?? 1) > 1 && below) } as CellObject)
+      ? ({ alignVertical: 'center', ...cell, ...((lines[i] ?? 1) > 1 && wrapping) } as CellObject)
       : cell,
   )
 }
@@ -125,9 +125,11 @@ const MAX_PAGE_WIDTH = 300
  * side by side, each with the first column. The library itself only sets the orientation.
  */
 function pageSetup({ name, widths, headings: [first, last] }: Omit<Sheet, 'rows'>): Feature<Blob> {
-  const across = Math.ceil(widths.reduce((sum, width) => sum + width, 0) / MAX_PAGE_WIDTH)
+  const pagesWide = Math.ceil(widths.reduce((sum, width) => sum + width, 0) / MAX_PAGE_WIDTH)
   const quoted = `'${name.replaceAll("'", "''")}'`
-  const repeated = [...(across > 1 ? ['$A:$A'] : []), `$${first}:$${last}`].map((part) => `${quoted}!${part}`)
+  const repeated = [...(pagesWide > 1 ? ['$A:$A'] : []), `$${first}:$${last}`].map(
+    (part) => `${quoted}!${part}`,
+  )
   const titles = `<definedNames><definedName name="_xlnm.Print_Titles" localSheetId="0">${escapeHtml(repeated.join())}</definedName></definedNames>`
   const margins = { left: 0.4, right: 0.4, top: 0.4, bottom: 0.4, header: 0.2, footer: 0.2 }
   return {
@@ -137,7 +139,7 @@ function pageSetup({ name, widths, headings: [first, last] }: Omit<Sheet, 'rows'
           transformElementAttributes: (element, attributes) => {
             if (element === 'pageMargins') return margins
             return element === 'pageSetup'
-              ? { ...attributes, fitToWidth: across, fitToHeight: 0 }
+              ? { ...attributes, fitToWidth: pagesWide, fitToHeight: 0 }
               : attributes
           },
           transform: (xml) =>

@@ -1,10 +1,18 @@
-import { callOnClick, type Data, type Html, hasMember, html, type IconName, icon } from '../kit/index.ts'
+import {
+  type ActArgument,
+  callOnClick,
+  type Html,
+  hasMember,
+  html,
+  type IconName,
+  icon,
+} from '../kit/index.ts'
 
 /** A button that calls a member of `erpModules`, usually to open a dialog. */
 export interface CallButton {
   text: string
   call: string
-  args?: Data[]
+  args?: ActArgument[]
   icon?: IconName
   tooltip?: string
   /** The action that most users need, drawn as the primary button. */

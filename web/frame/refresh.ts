@@ -25,7 +25,7 @@ async function reloadScreen(): Promise<void> {
   const view = currentView()
   const tab = shownTab()
   const loading = new AbortController()
-  const returnToPlaces = recordScrollPositions(loading.signal)
+  const restorePositions = recordScrollPositions(loading.signal)
   try {
     if (tab && screen?.switchTab) await callMember(screen.switchTab, tab)
     else if (view && screen?.refreshesInPlace && mayOpenScreen(screen)) await rendererOf(screen)?.(view)
@@ -34,9 +34,9 @@ async function reloadScreen(): Promise<void> {
     loading.abort()
   }
   if (view !== currentView() || tab !== shownTab()) return
-  returnToPlaces()
+  restorePositions()
   // A long table reaches its full height only after this task.
-  setTimeout(returnToPlaces)
+  setTimeout(restorePositions)
 }
 
 /** Whether a request has failed since the current refresh began. */
@@ -90,18 +90,18 @@ function recordScrollPositions(signal: AbortSignal): () => void {
   const areas = () => [
     ...document.querySelectorAll('#app-view-container, #app-view-container :is(.table-wrap, .statement)'),
   ]
-  const noted = areas()
-  const places = noted.map(scrollPositionOf)
+  const areasBefore = areas()
+  const places = areasBefore.map(scrollPositionOf)
   /**
    * If the user scrolls during the refresh, the new position counts. Scrolling to the end may also be caused
    * by shorter content, so it is ignored.
    */
-  const follow = ({ target }: Event) => {
-    const i = noted.indexOf(target as Element)
-    const area = noted[i]
+  const trackScroll = ({ target }: Event) => {
+    const i = areasBefore.indexOf(target as Element)
+    const area = areasBefore[i]
     if (area && area.scrollTop + area.clientHeight < area.scrollHeight - 1) places[i] = scrollPositionOf(area)
   }
-  document.addEventListener('scroll', follow, { capture: true, signal })
+  document.addEventListener('scroll', trackScroll, { capture: true, signal })
   return () => {
     for (const [i, area] of areas().entries()) {
       const place = places[i]

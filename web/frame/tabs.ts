@@ -80,11 +80,11 @@ const switchTabUnlessStopped = (switchTab: string, key: string) =>
 /** Opens a tab of the workspace on screen. If the tab is already open, it is reloaded. */
 export async function openTab(
   { area: id, switchTab, tabs }: Workspace,
-  asked: string,
+  requestedTab: string,
   params?: object,
 ): Promise<void> {
   const area = document.getElementById(id)
-  const tab = allowedTab(tabs, asked)
+  const tab = allowedTab(tabs, requestedTab)
   if (!area || !tab) return
   const { key } = tab
   for (const { key: other, button = other } of tabs) markButton(`tab-btn-${button}`, other === key)
@@ -95,8 +95,8 @@ export async function openTab(
 }
 
 /** The requested tab, or the first one that the user may see if he lacks the right. */
-function allowedTab(tabs: readonly TabSpec[], asked: string): TabSpec | undefined {
-  const tab = tabs.find(({ key }) => key === asked)
+function allowedTab(tabs: readonly TabSpec[], requestedTab: string): TabSpec | undefined {
+  const tab = tabs.find(({ key }) => key === requestedTab)
   return tab && !mayOpen(tab) ? tabs.find((one) => one.label && mayOpen(one)) : tab
 }
 

@@ -21,7 +21,7 @@ export const erpModules: ErpModules = globalThis.erpModules
  * Arguments are stored as JSON in an attribute, so a handler gets a copy. For a record from the server, pass
  * its id.
  */
-export type Data = string | number | boolean | null | Data[] | { [key: string]: Data }
+export type ActArgument = string | number | boolean | null | ActArgument[] | { [key: string]: ActArgument }
 
 /** The event as the handler gets it. `currentTarget` is the element with the attribute. */
 export type ActEvent<Name extends keyof HTMLElementEventMap> = HTMLElementEventMap[Name] & {
@@ -41,7 +41,7 @@ let registeredCount = 0
  * arguments instead of creating a function for each row. Handlers run in the capture phase, before the
  * listeners of inner elements: keys that a picker may handle itself need a listener of their own.
  */
-export function act<Name extends keyof HTMLElementEventMap, Args extends Data[]>(
+export function act<Name extends keyof HTMLElementEventMap, Args extends ActArgument[]>(
   event: Name,
   fn: NoInfer<(...args: [...Args, ActEvent<Name>]) => unknown>,
   ...args: Args
@@ -55,11 +55,11 @@ export function act<Name extends keyof HTMLElementEventMap, Args extends Data[]>
  * `<button ${callOnClick('openAddAccountModal', parentId)}>`. The member is looked up at the click and gets
  * the arguments without the event.
  */
-export function callOnClick(member: string, ...args: Data[]): Html {
+export function callOnClick(member: string, ...args: ActArgument[]): Html {
   return act('click', callMemberWith, member, args)
 }
 
-const callMemberWith = (member: string, args: Data[]) => callMember(member, ...args)
+const callMemberWith = (member: string, args: ActArgument[]) => callMember(member, ...args)
 
 /** If a member needs a right, `isAllowed` tells whether the user has it. */
 export interface Member {
@@ -161,16 +161,17 @@ async function dispatch(event: Event): Promise<void> {
 
   if (event.type === 'submit') event.preventDefault()
   // A repeated search is sent even if the previous one is still running, because its filters may differ.
-  const isAct = event.type === 'click' || (event.type === 'submit' && !element.matches('[role=search]'))
-  const working = busyElements
-  if (isAct && working.has(element)) return
-  if (isAct) working.add(element)
+  const ignoresRepeats =
+    event.type === 'click' || (event.type === 'submit' && !element.matches('[role=search]'))
+  const busy = busyElements
+  if (ignoresRepeats && busy.has(element)) return
+  if (ignoresRepeats) busy.add(element)
   try {
     await callWithTarget(element, event, () => fn(...args, event))
   } catch (error) {
     reportFailure(error)
   } finally {
-    working.delete(element)
+    busy.delete(element)
   }
 }
 

@@ -61,7 +61,7 @@ export async function callApi<T>(
   // Not sent without the right, because the server would record the attempt as an access violation.
   const lacking = method === 'GET' && missingRight(path)
   if (lacking) return refused(lacking, 'FORBIDDEN', 403)
-  const form = getCurrentSubmission()
+  const submission = getCurrentSubmission()
   // Only reads belong to a load: a write must not be aborted when the user moves on.
   const load = method === 'GET' ? getCurrentLoad() : undefined
   load?.addRequest(path)
@@ -71,19 +71,19 @@ export async function callApi<T>(
     method,
     headers: {
       ...headersOf(body),
-      ...(method === 'GET' ? {} : form?.nextHeaders(path)),
+      ...(method === 'GET' ? {} : submission?.nextHeaders(path)),
       ...(held && { 'X-List-Version': held.version }),
       ...headers,
     },
-    body: body && JSON.stringify(form?.withApproval(body) ?? body),
-    signal: AbortSignal.any([signal, form?.signal, load?.signal].filter((one) => one !== undefined)),
+    body: body && JSON.stringify(submission?.withApproval(body) ?? body),
+    signal: AbortSignal.any([signal, submission?.signal, load?.signal].filter((one) => one !== undefined)),
   }
   const answer = await send<T>(path, request)
   if (load?.signal.aborted) return refused('', 'ENDED')
   load?.addAnswer(answer)
-  form?.addAnswer(answer)
+  submission?.addAnswer(answer)
   if (answer.ok && held) return { ...answer, data: applyListChanges(path, held, answer.data) as T }
-  if (answer.ok || answer.code !== 'NO_ANSWER' || !form || !readToken()) return answer
+  if (answer.ok || answer.code !== 'NO_ANSWER' || !submission || !readToken()) return answer
   return { ...answer, message: `${answer.message} إعادة الإرسال آمنة: لا يُحفظ النموذج مرتين.` }
 }
 
@@ -91,9 +91,9 @@ export async function callApi<T>(
  * Loads the rows of a list below tenant/. On failure, passes the message to the callback and returns an empty
  * list.
  */
-export async function loadRows<T>(path: string, tell?: (message: string) => void): Promise<T[]> {
+export async function loadRows<T>(path: string, onError?: (message: string) => void): Promise<T[]> {
   const answer = await callApi<T[]>('GET', `tenant/${path}`)
-  if (!answer.ok) tell?.(answer.message)
+  if (!answer.ok) onError?.(answer.message)
   return answer.ok && Array.isArray(answer.data) ? answer.data : []
 }
 
@@ -152,7 +152,7 @@ interface Envelope<T> {
 }
 
 function readEnvelope<T>(status: number, text: string): Answer<T> {
-  const envelope = parsed<T>(text)
+  const envelope = parseEnvelope<T>(text)
   if (typeof envelope?.success !== 'boolean')
     return refused(`وصل من الخادم رد غير مفهوم (${status}). أعد المحاولة بعد قليل.`, 'NO_JSON', status)
 
@@ -163,7 +163,7 @@ function readEnvelope<T>(status: number, text: string): Answer<T> {
   return { ...refused(message, code, status), ...(remedy === undefined ? {} : { remedy }) }
 }
 
-function parsed<T>(text: string): Envelope<T> | null {
+function parseEnvelope<T>(text: string): Envelope<T> | null {
   try {
     return JSON.parse(text)
   } catch {

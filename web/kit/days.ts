@@ -9,8 +9,8 @@ let isUnlikelyDay: DayCheck = () => false
  * Sets the function that says whether a day is unlikely for a document. The shell sets it, because it knows
  * whether the company has a fiscal year.
  */
-export function setUnlikelyDayCheck(doubt: DayCheck): void {
-  isUnlikelyDay = doubt
+export function setUnlikelyDayCheck(check: DayCheck): void {
+  isUnlikelyDay = check
 }
 
 /** Date fields that are required or prefilled, as the date of a document always is. */

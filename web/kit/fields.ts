@@ -151,13 +151,13 @@ export const APPROVAL_REQUIRED = 'APPROVAL_REQUIRED'
  * without the field gets one, whose value `callApi` adds to the request.
  */
 export function showApprovalField(within: Element): void {
-  const fieldset = within.querySelector<HTMLFieldSetElement>('.approval') ?? addApproval(within)
+  const fieldset = within.querySelector<HTMLFieldSetElement>('.approval') ?? addApprovalField(within)
   if (!fieldset) return
   fieldset.disabled = fieldset.hidden = false
   focusAndSelect(fieldset.querySelector('input'))
 }
 
-function addApproval(within: Element): HTMLFieldSetElement | null {
+function addApprovalField(within: Element): HTMLFieldSetElement | null {
   const place = document.createElement('div')
   render(
     place,

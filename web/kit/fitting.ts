@@ -5,44 +5,45 @@
  */
 export function fitToSheet(): void {
   /** If portrait needs a smaller scale than this, landscape is easier to read. */
-  const smallestUpright = 0.85
+  const minPortraitScale = 0.85
   /** The share of the sheet that is used, because printers may set text slightly larger than screens do. */
-  const spare = 0.98
+  const usableShare = 0.98
   /** The number of table rows that move to the next sheet together with the end of the document. */
   const lastRows = 3
 
   const { body, head, styleSheets } = document
-  const pages = [...styleSheets]
+  const pageRules = [...styleSheets]
     .flatMap(({ cssRules }) => [...cssRules])
     .filter((rule) => rule instanceof CSSPageRule)
-  const ruled = (property: string) =>
-    pages.map(({ style }) => style.getPropertyValue(property)).findLast((value) => value !== '')
+  const pageStyle = (property: string) =>
+    pageRules.map(({ style }) => style.getPropertyValue(property)).findLast((value) => value !== '')
   /**
    * The printable area of a sheet, in pixels. It is measured outside the body, which is hidden so that it
    * need not be laid out.
    */
   const probe = document.createElement('div')
-  const roomOn = (width: string, height: string) => {
-    probe.style.width = `calc((${width} - ${ruled('margin-left')} - ${ruled('margin-right')}) * ${spare})`
-    probe.style.height = `calc(${height} - ${ruled('margin-top')} - ${ruled('margin-bottom')})`
+  const printableArea = (width: string, height: string) => {
+    probe.style.width = `calc((${width} - ${pageStyle('margin-left')} - ${pageStyle('margin-right')}) * ${usableShare})`
+    probe.style.height = `calc(${height} - ${pageStyle('margin-top')} - ${pageStyle('margin-bottom')})`
     return { width: probe.offsetWidth, height: probe.offsetHeight }
   }
   body.after(probe)
   body.style.display = 'none'
-  const upright = roomOn('210mm', '297mm')
-  const across = roomOn('297mm', '210mm')
+  const portrait = printableArea('210mm', '297mm')
+  const landscape = printableArea('297mm', '210mm')
   body.style.display = ''
   probe.remove()
 
   // Laying out tens of thousands of rows is slow, so it is done only once if they fit.
-  const isUpright = !ruled('size')?.includes('landscape')
-  body.style.width = `${(isUpright ? upright : across).width}px`
-  const needed = body.scrollWidth
-  const isTurned = isUpright && upright.width / needed < smallestUpright
-  const sheet = isUpright && !isTurned ? upright : across
-  if (isTurned) head.insertAdjacentHTML('beforeend', '<style>@page { size: A4 landscape; }</style>')
-  if (needed > sheet.width) body.style.zoom = String(sheet.width / needed)
-  if (isTurned || needed > sheet.width) body.style.width = `${Math.max(needed, sheet.width)}px`
+  const isPortrait = !pageStyle('size')?.includes('landscape')
+  body.style.width = `${(isPortrait ? portrait : landscape).width}px`
+  const neededWidth = body.scrollWidth
+  const becomesLandscape = isPortrait && portrait.width / neededWidth < minPortraitScale
+  const sheet = isPortrait && !becomesLandscape ? portrait : landscape
+  if (becomesLandscape) head.insertAdjacentHTML('beforeend', '<style>@page { size: A4 landscape; }</style>')
+  if (neededWidth > sheet.width) body.style.zoom = String(sheet.width / neededWidth)
+  if (becomesLandscape || neededWidth > sheet.width)
+    body.style.width = `${Math.max(neededWidth, sheet.width)}px`
   keepLastRows()
   body.style.width = ''
 
@@ -71,7 +72,9 @@ export function fitToSheet(): void {
       used = taken + (isFull ? headings : used)
       onLastSheet = isFull ? 1 : onLastSheet + 1
     }
-    const isParted = onLastSheet < lastRows || used + sums + paper.bottom - bottom > height * spare
-    if (isParted && rows.length > lastRows) rows.at(-lastRows)?.style.setProperty('break-before', 'page')
+    const isEndSeparated =
+      onLastSheet < lastRows || used + sums + paper.bottom - bottom > height * usableShare
+    if (isEndSeparated && rows.length > lastRows)
+      rows.at(-lastRows)?.style.setProperty('break-before', 'page')
   }
 }

@@ -33,17 +33,17 @@ let pendingFocus: { removed: Element; within: Element } | undefined
  */
 export function keepFocus(element: Element, draw: () => void): void {
   const focused = focusedIn(element)
-  const isWhole = isText(focused) && `${getSelection()}` === focused.value
+  const wasFullySelected = isTextField(focused) && `${getSelection()}` === focused.value
   draw()
   if (!focused || focused.isConnected) return
-  if (isWhole) fullySelected.add(focused)
+  if (wasFullySelected) fullySelected.add(focused)
   if (returnFocus(element, focused)) pendingFocus = undefined
   else if (pendingFocus?.removed !== focused) pendingFocus = { removed: focused, within: element }
 }
 
 type TextField = HTMLInputElement | HTMLTextAreaElement
 
-const isText = (control: Element | undefined): control is TextField =>
+const isTextField = (control: Element | undefined): control is TextField =>
   control instanceof HTMLInputElement || control instanceof HTMLTextAreaElement
 
 /**
@@ -54,7 +54,7 @@ const fullySelected = new WeakSet<Element>()
 
 /** Restores the selection of the removed control, so that typing continues where it was. */
 function restoreSelection(removed: Element, control: Element): void {
-  if (!isText(removed) || !isText(control)) return
+  if (!isTextField(removed) || !isTextField(control)) return
   const { selectionStart: from, selectionEnd: to } = removed
   if (fullySelected.has(removed)) control.select()
   else if (from !== null && control.selectionStart !== null) control.setSelectionRange(from, to)

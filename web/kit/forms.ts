@@ -98,8 +98,9 @@ export async function openForm<Fields extends FieldValues<Fields>, T>(
   form.addEventListener('submit', (event) => {
     event.preventDefault()
     const button = buttons.find((one) => one === event.submitter) ?? (buttons.at(-1) as HTMLButtonElement)
-    const isAtWork = buttons.some(({ ariaBusy }) => ariaBusy)
-    if (isAtWork || button.disabled || event.submitter?.closest('.modal-body') || !checkFields(form)) return
+    const isSubmitting = buttons.some(({ ariaBusy }) => ariaBusy)
+    if (isSubmitting || button.disabled || event.submitter?.closest('.modal-body') || !checkFields(form))
+      return
     const pressed = Object.fromEntries(
       buttons.filter(({ name }) => name).map((one) => [one.name, one === button]),
     )
@@ -149,11 +150,11 @@ export function enableWhen<Fields extends FieldValues<Fields>>(
   isReady: (fields: Fields) => boolean,
 ): void {
   const button = form.querySelector('.modal-footer [type=submit]') as HTMLButtonElement
-  const follow = () => {
+  const updateButton = () => {
     if (!button.ariaBusy) button.disabled = !isReady(readFields<Fields>(form))
   }
-  form.addEventListener('input', follow)
-  follow()
+  form.addEventListener('input', updateButton)
+  updateButton()
 }
 
 /**

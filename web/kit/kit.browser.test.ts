@@ -70,7 +70,7 @@ const toasts = () => page.locator('.toast').allTextContents()
 describe('act', () => {
   it('calls the given function with its arguments and then the event', async () => {
     await page.evaluate(() => {
-      const makers = [1, 2].map((n) => ({
+      const savers = [1, 2].map((n) => ({
         save: (text: string, event: { currentTarget: HTMLElement }) => {
           seen.push([n, text, event.currentTarget.id])
         },
@@ -81,7 +81,7 @@ describe('act', () => {
       Object.assign(kit.erpModules, { save: () => seen.push('another member of this name') })
       render(
         document.querySelector('main') as Element,
-        html`${makers.map(({ save }, i) => html`<button id="b${i}" ${act('click', save, `"'><b>&quot;`)}><i>حفظ</i></button>`)}
+        html`${savers.map(({ save }, i) => html`<button id="b${i}" ${act('click', save, `"'><b>&quot;`)}><i>حفظ</i></button>`)}
           <p ${act('click', row, 'أ')}><span id="cell">صف</span><button id="off" disabled><i>معطل</i></button></p>
           <input id="field" ${act('focus', note, 'focus')} ${act('blur', note, 'blur')}>`,
       )

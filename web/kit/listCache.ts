@@ -28,9 +28,9 @@ export function cacheList(path: string, list: CachedList): void {
   const name = listNameOf(path)
   if (!name) return
   lists.set(name, list)
-  const arrived = listHistories.get(name) ?? new ListHistory(name)
-  listHistories.set(name, arrived)
-  arrived.recordLoad(path, list.rows)
+  const history = listHistories.get(name) ?? new ListHistory(name)
+  listHistories.set(name, history)
+  history.recordLoad(path, list.rows)
 }
 
 type CachedRow = { id?: unknown; is_active?: unknown; name?: unknown; name_ar?: unknown }

@@ -23,7 +23,7 @@ let modalInitialFormData: Map<string, FieldState> | null = null
 let modalMouseDownTarget: EventTarget | null = null
 
 /** The open dialog: the callback for when it has left the page, and the element that had the focus before. */
-let open: { left: () => void; opener: Element | null } | null = null
+let openDialog: { left: () => void; opener: Element | null } | null = null
 
 /** The number of dialogs waiting behind the open one, and how many of them have unsaved changes. */
 let waitingCount = 0
@@ -42,11 +42,11 @@ const restoreCovered: (() => void)[] = []
  * not have returned yet, and another dialog may have just opened.
  */
 export function openModal(content: Html, customClass = ''): Promise<void> {
-  if (open && !putOpenDialogAside && asksBeforeClosing()) coverDialog()
+  if (openDialog && !putOpenDialogAside && asksBeforeClosing()) coverDialog()
   putOpenDialogAside?.()
   putOpenDialogAside = undefined
-  const opener = open ? open.opener : document.activeElement
-  open?.left()
+  const opener = openDialog ? openDialog.opener : document.activeElement
+  openDialog?.left()
   globalThis._customModalCloseHandler = null
   render(
     container(),
@@ -63,7 +63,7 @@ export function openModal(content: Html, customClass = ''): Promise<void> {
   focusFirst(box)
   watchFields(box)
   return new Promise((left) => {
-    open = { left, opener }
+    openDialog = { left, opener }
   })
 }
 
@@ -80,8 +80,8 @@ export function closeModal(force = false): boolean {
     if (typeof answer === 'boolean') return answer
     if (hasModalUnsavedChanges() && !confirm(ABANDON_QUESTION)) return false
   }
-  const closed = open
-  open = null
+  const closed = openDialog
+  openDialog = null
   globalThis._customModalCloseHandler = null
   modalMouseDownTarget = null
   modalInitialFormData = null
@@ -113,7 +113,7 @@ function coverDialog(): void {
  */
 export async function suspendDialog<T>(work: () => Promise<T>): Promise<T> {
   const backdrop = container().firstElementChild
-  if (!open || !(backdrop instanceof HTMLElement)) return work()
+  if (!openDialog || !(backdrop instanceof HTMLElement)) return work()
   const focused = document.activeElement
   let bringBack = () => {}
   backdrop.inert = true
@@ -132,7 +132,7 @@ export async function suspendDialog<T>(work: () => Promise<T>): Promise<T> {
 
 /** Takes the open dialog off the page. Returns a function that restores it. */
 function detachDialog(): () => void {
-  const kept = open
+  const kept = openDialog
   const drawn = modalInitialFormData
   const handler = globalThis._customModalCloseHandler
   const nodes = [...container().childNodes]
@@ -142,14 +142,14 @@ function detachDialog(): () => void {
   const isTyped = hasModalUnsavedChanges()
   waitingCount++
   if (isTyped) waitingWithChanges++
-  open = null
+  openDialog = null
   container().replaceChildren()
   return () => {
     closeModal(true)
     waitingCount--
     if (isTyped) waitingWithChanges--
     container().replaceChildren(...nodes)
-    open = kept
+    openDialog = kept
     modalInitialFormData = drawn
     globalThis._customModalCloseHandler = handler
     document.addEventListener('keydown', handleKey)
@@ -284,7 +284,7 @@ function ensureHistoryEntry(): void {
 globalThis.navigation?.addEventListener('navigate', closeOnBack)
 
 function closeOnBack(event: NavigateEvent): void {
-  if (!open || event.navigationType !== 'traverse' || !event.cancelable) return
+  if (!openDialog || event.navigationType !== 'traverse' || !event.cancelable) return
   event.preventDefault()
   setTimeout(() => closeModal())
 }

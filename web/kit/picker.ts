@@ -127,7 +127,7 @@ export function placePicker(view: Element, { id, element }: Pick<Picker<object>,
   if (hadFocus) element.querySelector('input')?.select()
 }
 
-interface Choice<T> {
+interface PickerChoice<T> {
   row: T | null
   id: string
   text: string
@@ -144,7 +144,7 @@ class Picker<T extends object> {
   readonly #list: PickerList
   readonly #rows: PickerRows<T>
   /** The last choice and its text. It is restored if the user searches and then chooses nothing. */
-  #choice: Choice<T> | null = null
+  #choice: PickerChoice<T> | null = null
   /** Whether the user has chosen a row since focusing the field. */
   #isChoiceFinal = false
   #listed: T[] = []
@@ -210,7 +210,7 @@ class Picker<T extends object> {
   }
 
   /** Sets the text of the choice if only its id was known. Text being typed stays. */
-  name(text: string): void {
+  setChoiceText(text: string): void {
     if (!this.#choice) return
     this.#choice.text = text
     if (this.#choiceId.value) this.#input.value = text
@@ -345,7 +345,7 @@ class Picker<T extends object> {
 
   #takeMatch(): void {
     if (this.#list.highlighted >= 0) this.#choosePosition(this.#list.highlighted)
-    else if (this.#isOwnText) this.#passText()
+    else if (this.#isUnmatchedText) this.#passText()
     else void this.#lookUpCode()
   }
 
@@ -429,7 +429,7 @@ class Picker<T extends object> {
   }
 
   /** Whether the typed text matches no row and must be passed to `onText`. */
-  get #isOwnText(): boolean {
+  get #isUnmatchedText(): boolean {
     const text = this.#input.value.trim()
     const isSearched = !this.#isOutdated && this.#query === text
     const isUnknown = isSearched && this.#listed.length === 0 && !CODE.test(latinDigits(text))
@@ -466,7 +466,7 @@ class Picker<T extends object> {
       void this.#handleBlurAfter(this.#secondSearch)
       return
     }
-    if (this.#isOwnText) {
+    if (this.#isUnmatchedText) {
       this.#passText()
       return
     }

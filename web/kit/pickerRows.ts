@@ -44,7 +44,7 @@ export class PickerRows<T extends object> {
     const answer: Answer<readonly T[]> = 'ok' in rowsOrAnswer ? rowsOrAnswer : accepted(rowsOrAnswer)
     if (!answer.ok) return answer
     if (!this.areSearchedByServer) this.#loaded = answer.data
-    const found = this.#fitting(this.#withAdded(answer.data), searchWords(query))
+    const found = this.#match(this.#withAdded(answer.data), searchWords(query))
     return accepted({ ...found, hasMore: answer.data.length >= partSize })
   }
 
@@ -61,7 +61,7 @@ export class PickerRows<T extends object> {
     return [...rows.filter((row) => !ids.has(idOf(row))), ...this.#added]
   }
 
-  #fitting(rows: readonly T[], words: readonly string[]): Omit<Found<T>, 'hasMore'> {
+  #match(rows: readonly T[], words: readonly string[]): Omit<Found<T>, 'hasMore'> {
     if (words.length === 0) {
       // Normalise the texts once the list is on screen, so that the first letter typed is answered at once.
       if (!this.areSearchedByServer)

@@ -131,8 +131,8 @@ export function summaryCards(cards: readonly { label: string; value: unknown }[]
 }
 
 /** Space for signatures, above the titles of those who sign. */
-export function signatureRow(offices: readonly string[]): Html {
-  return html`<div class="print-signatures">${offices.map((office) => html`<div>${office}</div>`)}</div>`
+export function signatureRow(signers: readonly string[]): Html {
+  return html`<div class="print-signatures">${signers.map((signer) => html`<div>${signer}</div>`)}</div>`
 }
 
 const PRINT_CSS = `

@@ -9,10 +9,10 @@ import { html, render } from './html.ts'
 const LATE_MS = 6000
 
 /** The keys of forms whose outcome is unknown, by their element. */
-const unanswered = new WeakMap<Element, string>()
+const unansweredKeys = new WeakMap<Element, string>()
 
 /** The form being submitted. Users submit one at a time, so all writes until it ends belong to it. */
-let current: FormSubmission | undefined
+let currentSubmission: FormSubmission | undefined
 
 /** The id of the password field that was added to a form after the server demanded a manager's password. */
 export const ADDED_APPROVAL_ID = 'late-approval'
@@ -22,7 +22,7 @@ const openings = new WeakMap<Element, number>()
 
 export const recordOpening = (holder: Element): unknown => openings.set(holder, performance.now())
 
-export const getCurrentSubmission = (): FormSubmission | undefined => current
+export const getCurrentSubmission = (): FormSubmission | undefined => currentSubmission
 
 class FormSubmission {
   readonly #key: string
@@ -66,7 +66,7 @@ class FormSubmission {
 
   addAnswer(answer: Answer<unknown>): void {
     this.#isOutcomeUnknown ||=
-      !answer.ok && (isOutcomeUnclear(answer.status) || UNKNOWN_OUTCOME_CODES.includes(answer.code))
+      !answer.ok && (isUnclearStatus(answer.status) || UNKNOWN_OUTCOME_CODES.includes(answer.code))
   }
 
   /**
@@ -83,24 +83,24 @@ class FormSubmission {
   }
 }
 
-const isOutcomeUnclear = (status: number): boolean => status === 0 || status >= 500
+const isUnclearStatus = (status: number): boolean => status === 0 || status >= 500
 
 /** No answer of this server, or its refusal because the form has already been answered with other content. */
 const UNKNOWN_OUTCOME_CODES = ['NO_JSON', 'FORM_CHANGED']
 
 /** Submits a form. All requests that `work` sends by `callApi` carry the form's key. */
 export async function submitForm<T>(holder: Element, work: () => T | Promise<T>): Promise<T> {
-  const form = new FormSubmission(unanswered.get(holder) ?? newKey(), holder)
-  current = form
-  const timer = setTimeout(() => showLateNotice(holder, form), LATE_MS)
+  const submission = new FormSubmission(unansweredKeys.get(holder) ?? newKey(), holder)
+  currentSubmission = submission
+  const timer = setTimeout(() => showLateNotice(holder, submission), LATE_MS)
   try {
     return await work()
   } finally {
     clearTimeout(timer)
     holder.querySelector('.form-late')?.remove()
-    if (current === form) current = undefined
-    if (form.retryKey) unanswered.set(holder, form.retryKey)
-    else if (form.isAnswered) unanswered.delete(holder)
+    if (currentSubmission === submission) currentSubmission = undefined
+    if (submission.retryKey) unansweredKeys.set(holder, submission.retryKey)
+    else if (submission.isAnswered) unansweredKeys.delete(holder)
   }
 }
 
@@ -109,7 +109,7 @@ function newKey(): string {
   return [...crypto.getRandomValues(new Uint32Array(4))].map((part) => part.toString(36)).join('')
 }
 
-function showLateNotice(holder: Element, form: FormSubmission): void {
+function showLateNotice(holder: Element, submission: FormSubmission): void {
   const note = document.createElement('div')
   note.className = 'form-late'
   note.role = 'status'
@@ -118,7 +118,7 @@ function showLateNotice(holder: Element, form: FormSubmission): void {
     html`<p>لم يصل رد الخادم بعد. يمكنك الانتظار، أو إيقافه ثم إعادة المحاولة.</p>
       <button type="button" class="btn btn-sm">إيقاف الانتظار</button>`,
   )
-  note.querySelector('button')?.addEventListener('click', () => form.stopWaiting())
+  note.querySelector('button')?.addEventListener('click', () => submission.stopWaiting())
   const place = holder.querySelector('.modal-body') ?? holder
   place.prepend(note)
   note.scrollIntoView({ block: 'nearest' })

@@ -66,7 +66,7 @@ function warnOfExpiry(): void {
   const isSentHere = new URLSearchParams(location.search).get('expired') === '1'
   if (!isSentHere && sessionStorage.getItem(EXPIRED) !== '1') return
   const isRestored = sessionStorage.getItem(RESTORED) === '1'
-  for (const mark of [EXPIRED, RESTORED]) sessionStorage.removeItem(mark)
+  for (const key of [EXPIRED, RESTORED]) sessionStorage.removeItem(key)
   if (isRestored)
     showAlert(
       'استُعيدت البيانات من نسخة احتياطية، ويسجّل كل مستخدم الدخول من جديد بكلمة مروره وقت النسخة.',
@@ -143,8 +143,8 @@ bindForm('desktopLoginForm', {
 })
 bindClicks({ btnStartSetupWizard: navigateToSetupWizard, btnShowPassword: togglePasswordVisibility })
 rememberMe.addEventListener('change', () => rememberMe.checked || clearSavedIdentity())
-for (const deed of ['keydown', 'pointerdown'])
-  addEventListener(deed, () => {
+for (const eventType of ['keydown', 'pointerdown'])
+  addEventListener(eventType, () => {
     hasInteracted = true
   })
 companyEmail.focus()

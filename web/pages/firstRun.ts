@@ -242,9 +242,9 @@ function showFailure(failure: Failure, password: HTMLInputElement): void {
 /** The server's message begins with the step that it means, which the page shows anyway. */
 const withoutStep = (message: string): string => message.replace(/^\[خطوة [^\]]+\] /, '')
 
-type Entry = FirstRunResult | ResumeResult | DesktopSession
+type OpenedSession = FirstRunResult | ResumeResult | DesktopSession
 
-function openCompany(session: Entry, message: string, button: HTMLButtonElement): void {
+function openCompany(session: OpenedSession, message: string, button: HTMLButtonElement): void {
   const { company, user } = session
   saveSession(session)
   sessionStorage.removeItem('qorvelium_session_expired')

@@ -25,9 +25,9 @@ export class EventStream {
   #source: EventSource
   #silence: ReturnType<typeof setTimeout> | undefined
 
-  constructor(address: string, hear: (news: StreamNews) => void) {
+  constructor(address: string, onNews: (news: StreamNews) => void) {
     this.address = address
-    this.#onNews = hear
+    this.#onNews = onNews
     this.#source = this.#connect()
   }
 
@@ -83,11 +83,11 @@ export class EventStream {
 export function serveAllPages(): void {
   const pages: MessagePort[] = []
   let stream: EventStream | undefined
-  let alive: ServerState | undefined
+  let serverState: ServerState | undefined
 
   const broadcast = (news: StreamNews) => {
-    if (!news) alive = undefined
-    else if (typeof news === 'object') alive = news
+    if (!news) serverState = undefined
+    else if (typeof news === 'object') serverState = news
     for (const page of pages) page.postMessage(news)
   }
 
@@ -100,12 +100,12 @@ export function serveAllPages(): void {
       if (!stream || stream.isRefused || address !== stream.address) {
         stream?.close()
         // The database may have been replaced since the previous stream reported it.
-        alive = undefined
+        serverState = undefined
         stream = new EventStream(address, broadcast)
         return
       }
       if (stream.isOpen) page.postMessage(true)
-      if (alive) page.postMessage(alive)
+      if (serverState) page.postMessage(serverState)
     }
   })
 }

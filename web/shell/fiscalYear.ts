@@ -53,7 +53,7 @@ export async function loadActiveFiscalYearConfig(): Promise<Failure | undefined>
  * true until the screens are redrawn.
  */
 export async function reloadSettings(): Promise<Failure | undefined> {
-  const question = ++requestCount
+  const requestNumber = ++requestCount
   const answer = await requestSettings()
   if (!answer.ok) {
     console.warn('Could not load company settings / active fiscal year:', answer.message)
@@ -61,8 +61,8 @@ export async function reloadSettings(): Promise<Failure | undefined> {
   }
   // Callers rely on the settings after this call, so an answer is dropped only if a later request has been
   // answered.
-  if (question < latestAnswered) return undefined
-  latestAnswered = question
+  if (requestNumber < latestAnswered) return undefined
+  latestAnswered = requestNumber
   const { current_fiscal_year, effective_fiscal_year, viewing_fiscal_year } = answer.data
   const effective: EffectiveFiscalYear | null =
     effective_fiscal_year ?? viewing_fiscal_year ?? current_fiscal_year ?? null

@@ -35,7 +35,7 @@ let outdatedSince: number | undefined
 /** Whether the pending refresh must not wait for a pause. */
 let isUrgent = false
 /** The view that is being refreshed. No second refresh starts before it has finished. */
-let loading: HTMLElement | null = null
+let refreshingView: HTMLElement | null = null
 let pendingNotifications: ReturnType<typeof setTimeout> | undefined
 
 /** Whether the connection was lost. Changes since then are unknown. */
@@ -88,7 +88,7 @@ function handleNews(news: StreamNews): void {
   if (news && isDisconnected) catchUp()
   else if (news && showsFailure()) scheduleRefresh()
   // A request sent over the lost connection may never be answered.
-  if (!news) loading = null
+  if (!news) refreshingView = null
   isDisconnected = !news
 }
 
@@ -177,17 +177,17 @@ export function handleLanLiveEvent(
     return
   }
   if (affectsRights(event.module)) void reloadRights()
-  const concern = refreshTimingOf(currentScreen(), event.module)
-  if (concern) scheduleRefresh(concern === 'NOW')
+  const timing = refreshTimingOf(currentScreen(), event.module)
+  if (timing) scheduleRefresh(timing === 'NOW')
 }
 
 /** Reloads user, settings and fiscal year, then refreshes the screen. */
 async function reloadCompany(mustNotWait?: boolean): Promise<void> {
   if (whenSignedInAgain()) return
   // Printed documents use the company's name from the session.
-  const hasOtherRights = await reloadSession()
+  const haveRightsChanged = await reloadSession()
   await reloadSettings()
-  scheduleRefresh(hasOtherRights || mustNotWait)
+  scheduleRefresh(haveRightsChanged || mustNotWait)
 }
 
 async function reloadRights(): Promise<void> {
@@ -243,7 +243,7 @@ const isTyping = (): boolean => (hasYearChanged() ? wouldLoseInput() : hasUnsave
 
 /** Whether the view is already being refreshed, or an open dialog still uses data of the previous year. */
 const isBusy = (): boolean =>
-  (loading !== null && loading === currentView()) ||
+  (refreshingView !== null && refreshingView === currentView()) ||
   (hasYearChanged() && document.querySelector('.modal-content') !== null)
 
 /** A refresh would clear selected text before the user can copy it, so it waits up to `LONGEST_WAIT_MS`. */
@@ -261,7 +261,7 @@ function refreshDelay(since: number): number {
 
 async function refreshScreen(): Promise<void> {
   const view = currentView()
-  loading = view
+  refreshingView = view
   try {
     if (hasYearChanged() || areRightsOutdated()) await drawWholeScreen()
     else if (erpModules.refreshActiveModule) await erpModules.refreshActiveModule()
@@ -269,7 +269,7 @@ async function refreshScreen(): Promise<void> {
   } catch (error) {
     console.warn('The open screen could not be refreshed:', error)
   } finally {
-    if (loading === view) loading = null
+    if (refreshingView === view) refreshingView = null
   }
 }
 

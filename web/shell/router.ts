@@ -97,9 +97,9 @@ async function openScreen(view: HTMLElement, screen: Screen, subRoute: string): 
   isOpening = true
   await callModuleRenderer(view, screen.renderer, screen.title, tab)
   if (!view.isConnected) return
-  if (tab && shownTab() !== tab) await callMember(screen.switchTab, tab)
+  if (tab && shownTab() !== tab) await callMemberIfDefined(screen.switchTab, tab)
   isOpening = false
-  await callMember(screen.dialogs?.[subRoute])
+  await callMemberIfDefined(screen.dialogs?.[subRoute])
 }
 
 function showHeading({ title, breadcrumb, headings }: Screen, tab = ''): void {
@@ -130,7 +130,7 @@ export function syncAddressWithTab(tab: string): void {
   shownFragment = location.hash
 }
 
-const callMember = (name = '', ...args: string[]): unknown =>
+const callMemberIfDefined = (name = '', ...args: string[]): unknown =>
   (erpModules[name] as ((...args: string[]) => unknown) | undefined)?.(...args)
 
 /** Calls an `erpModules` member to draw a screen. If it is missing or fails, the element shows an error. */
@@ -142,14 +142,14 @@ export async function callModuleRenderer(
 ): Promise<void> {
   const view = element ?? viewContainer()
   if (!view) return
-  render(view, loadingCard(moduleName))
+  render(view, screenLoadingCard(moduleName))
   const draw = await findRenderer(rendererName)
-  if (!draw) return render(view, missingCard(rendererName, moduleName))
+  if (!draw) return render(view, screenMissingCard(rendererName, moduleName))
   try {
     await draw(view, tab)
   } catch (error) {
     console.error(`Error rendering ${rendererName} (${moduleName}):`, error)
-    render(view, failureCard(moduleName, error))
+    render(view, screenFailureCard(moduleName, error))
   }
 }
 
@@ -160,7 +160,7 @@ async function findRenderer(name: string): Promise<Renderer | undefined> {
   return erpModules[name] as Renderer | undefined
 }
 
-const loadingCard = (name: string): Html =>
+const screenLoadingCard = (name: string): Html =>
   statusCard({
     state: 'loading',
     title: `جاري تحميل ${name}...`,
@@ -188,7 +188,7 @@ const refusalCard = ({ adminOnly }: Screen): Html =>
         actions: backLink('العودة إلى لوحة التحكم'),
       })
 
-const failureCard = (name: string, error: unknown): Html =>
+const screenFailureCard = (name: string, error: unknown): Html =>
   statusCard({
     state: 'failed',
     title: `تعذر تحميل ${name}`,
@@ -197,7 +197,7 @@ const failureCard = (name: string, error: unknown): Html =>
     actions: html`${retryButton()}${backLink('العودة للوحة التحكم')}`,
   })
 
-const missingCard = (rendererName: string, name: string): Html =>
+const screenMissingCard = (rendererName: string, name: string): Html =>
   statusCard({
     state: 'failed',
     title: `تعذر تحميل مكونات ${name}`,

@@ -4,7 +4,7 @@ import { rendererOf, SCREENS, type Screen } from './screens.ts'
 import { hasPermission, isAdmin } from './session.ts'
 
 /** Old or alternative routes and their targets. `/*` covers a route and everything below it. */
-const OTHER_NAMES = new Map([
+const ROUTE_ALIASES = new Map([
   ['settings', 'settings/company'],
   ['settings/backups', 'settings/database/backup'],
   ['settings/data-location', 'settings/database/migration'],
@@ -23,10 +23,12 @@ const OTHER_NAMES = new Map([
 
 /** The route in the address, or the start screen. */
 export const currentRoute = (): string =>
-  realName(routeIn(location.hash.slice(1)) || routeIn(location.pathname.replace(/^\/app/, '')) || START_ROUTE)
+  resolveAlias(
+    routeIn(location.hash.slice(1)) || routeIn(location.pathname.replace(/^\/app/, '')) || START_ROUTE,
+  )
 
-const realName = (named: string): string =>
-  OTHER_NAMES.get(named) ?? OTHER_NAMES.get(`${mainRouteOf(named)}/*`) ?? named
+const resolveAlias = (route: string): string =>
+  ROUTE_ALIASES.get(route) ?? ROUTE_ALIASES.get(`${mainRouteOf(route)}/*`) ?? route
 
 const START_ROUTE = 'dashboard'
 
@@ -52,7 +54,7 @@ export function mayOpenScreen({ adminOnly, keys = [] }: Screen): boolean {
 
 /** Whether an address such as "#/sales" leads to an existing screen that the user may open. */
 export function leadsToScreen(address: string): boolean {
-  const screen = findScreen(realName(routeIn(address.replace('#', ''))))
+  const screen = findScreen(resolveAlias(routeIn(address.replace('#', ''))))
   return screen !== undefined && rendererOf(screen) !== undefined && mayOpenScreen(screen)
 }
 

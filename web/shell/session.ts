@@ -82,8 +82,8 @@ export function withRight(
   members: Record<string, Member>,
 ): Record<string, Member> {
   const keys = [key].flat()
-  const guarded = Object.entries(members).map(([name, act]): [string, Member] => {
-    const withTest: Member = (...args) => ensurePermission(...keys) && act(...args)
+  const guarded = Object.entries(members).map(([name, member]): [string, Member] => {
+    const withTest: Member = (...args) => ensurePermission(...keys) && member(...args)
     return [name, Object.assign(withTest, { isAllowed: () => hasPermission(...keys) })]
   })
   return Object.fromEntries(guarded)

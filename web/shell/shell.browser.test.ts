@@ -27,7 +27,7 @@ const server = await startServer()
 const opened: Page[] = []
 
 /** The number of pages and browsers subscribed to the company's events. */
-async function streams(): Promise<number> {
+async function countStreams(): Promise<number> {
   const { data } = await server.api<{ connectedWorkstations: number }>('GET', 'system/network-info')
   return data.connectedWorkstations
 }
@@ -35,7 +35,7 @@ async function streams(): Promise<number> {
 // Wait until no page listens, because open pages would react to the changes of later tests.
 afterEach(async () => {
   await Promise.all(opened.splice(0).map((page) => page.context().close()))
-  await waitUntil(async () => (await streams()) === 0)
+  await waitUntil(async () => (await countStreams()) === 0)
 })
 
 /** Opens the application with fake screens that record their calls. */
@@ -344,7 +344,7 @@ describe('a session that ends under typed input', () => {
     await waitForValue(async () => [await saved, await page.inputValue('#typed')], [201, 'لم يحفظ بعد'])
 
     // The new session receives events again.
-    await waitUntil(async () => (await streams()) === 1)
+    await waitUntil(async () => (await countStreams()) === 1)
     await page.fill('#typed', '')
     const before = await page.evaluate(() => drawn.length)
     await server.api('POST', 'tenant/customers', { name: 'الشروق' })
@@ -417,7 +417,7 @@ describe('a session that ends under typed input', () => {
     )
     await question(page).waitFor()
     await colleague.goto(`${server.url}/app#/sales`)
-    await waitUntil(async () => (await streams()) === 1)
+    await waitUntil(async () => (await countStreams()) === 1)
     const asked: string[] = []
     page.on('request', (request) => asked.push(new URL(request.url()).pathname))
     for (let places = 0; places <= 3; places++) {
@@ -780,7 +780,7 @@ describe('changes by others', () => {
   it('refresh the affected screen, but never over typed input', async () => {
     const sales = await openApp('#/sales')
     const purchasing = await openApp('#/purchasing')
-    await waitUntil(async () => (await streams()) === 2)
+    await waitUntil(async () => (await countStreams()) === 2)
     // This screen refreshes some seconds later. The clock is stopped, because a slow machine may take that
     // long.
     await holdClock(purchasing)
@@ -811,7 +811,7 @@ describe('changes by others', () => {
   it('to company and rights reach open pages', async () => {
     const page = await openApp('#/purchasing', { userId: CLERK })
     await page.getByText('غير مصرح بالدخول لهذه الوحدة').waitFor()
-    await waitUntil(async () => (await streams()) === 1)
+    await waitUntil(async () => (await countStreams()) === 1)
     await server.api('PUT', 'tenant/profile', { name: 'النيل الجديدة', tax_number: '987-654' })
     const known = () =>
       page.evaluate(() => (globalThis as unknown as PageSession).currentCompany?.tax_number ?? '')
@@ -830,7 +830,7 @@ describe('changes by others', () => {
 
   it('to the company’s settings apply to open pages at once', async () => {
     const page = await openApp('#/sales')
-    await waitUntil(async () => (await streams()) === 1)
+    await waitUntil(async () => (await countStreams()) === 1)
     await server.api('PUT', 'tenant/settings', { number_decimal_places: 3 })
     const decimals = () =>
       page.evaluate(() =>
@@ -976,7 +976,7 @@ describe('changes by others', () => {
 
   it('arrive on one connection for all pages of a browser', async () => {
     const first = await openApp('#/sales')
-    await waitUntil(async () => (await streams()) === 1)
+    await waitUntil(async () => (await countStreams()) === 1)
     const second = await first.context().newPage()
     await second.goto(`${server.url}/app`)
     await second.waitForLoadState('networkidle')
@@ -985,7 +985,7 @@ describe('changes by others', () => {
     await addCustomer('و')
     await heard
     await waitUntil(async () => (await drawings(first)) > 1)
-    assert.equal(await streams(), 1)
+    assert.equal(await countStreams(), 1)
   })
 
   it('are loaded after an interrupted connection', async () => {
@@ -1016,7 +1016,7 @@ describe('changes by others', () => {
 
   it('cause few requests, however many there are', async () => {
     const page = await openApp('#/sales')
-    await waitUntil(async () => (await streams()) === 1)
+    await waitUntil(async () => (await countStreams()) === 1)
     let asked = 0
     page.on('request', (request) => {
       if (request.url().endsWith('/tenant/notifications')) asked++
@@ -1046,11 +1046,11 @@ describe('changes by others', () => {
     })
     const notice = page.getByRole('alert').filter({ hasText: 'تمت استعادة قاعدة البيانات' })
     await notice.waitFor()
-    const word = await notice.boundingBox()
+    const banner = await notice.boundingBox()
     const screen = await page.locator('#app-view-container').boundingBox()
     const reload = await notice.getByRole('button').boundingBox()
     assert.ok(
-      word && screen && reload && reload.y + reload.height <= screen.y,
+      banner && screen && reload && reload.y + reload.height <= screen.y,
       'the screen covers the message',
     )
     await page.locator('#typed').fill('لم يحفظ بعد')

@@ -37,7 +37,7 @@ const CLOCK_WARNING_MS = 8000
  * user closes it.
  */
 const DAY_MS = 86_400_000
-const CLOCK = 'clock-warning'
+const CLOCK_BANNER = 'clock-warning'
 
 /** An error with texts for the user. */
 class StartFailure extends Error {
@@ -207,9 +207,9 @@ export async function checkSystemClockSynchronization(): Promise<void> {
     if (Math.abs(driftMs) < DAY_MS) showToast(warning, 'warning', CLOCK_WARNING_MS)
     else
       showBanner(
-        CLOCK,
+        CLOCK_BANNER,
         html`${warning}`,
-        html`<button type="button" class="btn" ${act('click', hideBanner, CLOCK)}>إغلاق</button>`,
+        html`<button type="button" class="btn" ${act('click', hideBanner, CLOCK_BANNER)}>إغلاق</button>`,
       )
   } catch {
     // Without an answer there is nothing to compare.

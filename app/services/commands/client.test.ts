@@ -34,7 +34,7 @@ import {
 } from '../../../tests/harness.ts'
 import { assertPrivate } from '../../../tests/platform.ts'
 import { LocalDatabaseManager } from '../localCache/database.ts'
-import { DesktopCentralClient, type OrderResult } from './client.ts'
+import { type CommandResult, DesktopCentralClient } from './client.ts'
 
 const server = await startServer()
 const home = appPaths().home
@@ -76,12 +76,12 @@ const report = (commandId: string) => {
 }
 
 /** Replaces a command by a changed one that is signed with the given key. */
-function replaceOrder(commandId: string, changes: object, key: KeyObject = commandKeys.signingKey()): void {
-  const order = centralDb.get<{ token: string }>(
+function replaceCommand(commandId: string, changes: object, key: KeyObject = commandKeys.signingKey()): void {
+  const command = centralDb.get<{ token: string }>(
     'SELECT signed_command_token AS token FROM company_remote_commands WHERE id = ?',
     commandId,
   )
-  const claims = JSON.parse(Buffer.from(order?.token.split('.')[0] ?? '', 'base64').toString())
+  const claims = JSON.parse(Buffer.from(command?.token.split('.')[0] ?? '', 'base64').toString())
   centralDb.run(
     'UPDATE company_remote_commands SET signed_command_token = ? WHERE id = ?',
     signCommand({ ...claims, ...changes }, key),
@@ -113,13 +113,13 @@ describe('a remote password reset', () => {
     const token = signIn(CLERK)
     db.run("UPDATE users SET failed_login_attempts = 5, locked_until = '2099-01-01' WHERE id = ?", CLERK)
     const first = queue('نيل-٢٠٢٧-x1')
-    const order = queue('Nile "2028"')
+    const command = queue('Nile "2028"')
     const { client: restarted } = workstation('host')
 
     const [done, ...others] = await restarted.pollRemoteCommands()
-    assert.deepEqual([done?.commandId, done?.updated, others], [order.commandId, true, []])
+    assert.deepEqual([done?.commandId, done?.updated, others], [command.commandId, true, []])
     assert.deepEqual(report(first.commandId), ['SUPERSEDED', null])
-    assert.deepEqual(report(order.commandId), ['APPLIED', null])
+    assert.deepEqual(report(command.commandId), ['APPLIED', null])
     assert.ok(!JSON.stringify(listCompanyCommands(COMPANY)).includes('2028\\'))
     const credentials = { companyEmail: 'info@nile.example.com', username: 'clerk', password: 'Nile "2028"' }
     assert.equal((await server.api('POST', 'license/desktop-login', credentials, null)).success, true)
@@ -127,20 +127,20 @@ describe('a remote password reset', () => {
     assert.equal(old.status, 401)
 
     const hash = hashOf(CLERK)
-    centralDb.run("UPDATE company_remote_commands SET status = 'DELIVERED' WHERE id = ?", order.commandId)
+    centralDb.run("UPDATE company_remote_commands SET status = 'DELIVERED' WHERE id = ?", command.commandId)
     // Another workstation finds the first one's record in the company's database.
-    for (const { client: any } of [workstation('host'), workstation('second')]) {
-      await any.companySignedIn(COMPANY, signIn(ADMIN), server.url)
-      const [again] = await any.processPendingRemoteCommands([
+    for (const { client: other } of [workstation('host'), workstation('second')]) {
+      await other.companySignedIn(COMPANY, signIn(ADMIN), server.url)
+      const [again] = await other.processPendingRemoteCommands([
         {
-          signedToken: listCompanyCommands(COMPANY).find(({ id }) => id === order.commandId)
+          signedToken: listCompanyCommands(COMPANY).find(({ id }) => id === command.commandId)
             ?.signed_command_token,
         },
       ])
       assert.deepEqual([again?.replayed, again?.status], [true, 'APPLIED'])
     }
     assert.equal(hashOf(CLERK), hash)
-    assert.deepEqual(report(order.commandId), ['APPLIED', null])
+    assert.deepEqual(report(command.commandId), ['APPLIED', null])
   })
 
   it('changes nothing if it is forged, expired, meant for others or invalid', async () => {
@@ -154,25 +154,29 @@ describe('a remote password reset', () => {
     const cases: [string, (id: string) => void, RegExp][] = [
       [
         'forged',
-        (id) => replaceOrder(id, {}, privateKey),
+        (id) => replaceCommand(id, {}, privateKey),
         /^Invalid cryptographic signature: Wrong signature$/,
       ],
-      ['too old', (id) => replaceOrder(id, { expiresAt: '2026-01-01T00:00:00.000Z' }), /^Command expired$/],
+      ['too old', (id) => replaceCommand(id, { expiresAt: '2026-01-01T00:00:00.000Z' }), /^Command expired$/],
       [
         'foreign',
-        (id) => replaceOrder(id, { companyId: OTHER_COMPANY }),
+        (id) => replaceCommand(id, { companyId: OTHER_COMPANY }),
         /^Cross-tenant protection: Company ID mismatch$/,
       ],
       [
         'of another machine',
-        (id) => replaceOrder(id, { deviceFingerprint: 'ff' }),
+        (id) => replaceCommand(id, { deviceFingerprint: 'ff' }),
         /Meant for another workstation$/,
       ],
-      ['for another user', (id) => replaceOrder(id, { targetUserId: ADMIN }), /unable to authenticate data/],
-      ['short', (id) => replaceOrder(id, sealedFor(id, 'abc1234')), /^POLICY_VIOLATION: يجب ألا تقل/],
+      [
+        'for another user',
+        (id) => replaceCommand(id, { targetUserId: ADMIN }),
+        /unable to authenticate data/,
+      ],
+      ['short', (id) => replaceCommand(id, sealedFor(id, 'abc1234')), /^POLICY_VIOLATION: يجب ألا تقل/],
       [
         'for nobody',
-        (id) => replaceOrder(id, { ...sealedFor(id, 'abcd1234', OTHER_ADMIN), ...stranger }),
+        (id) => replaceCommand(id, { ...sealedFor(id, 'abcd1234', OTHER_ADMIN), ...stranger }),
         /^USER_NOT_FOUND/,
       ],
     ]
@@ -190,7 +194,7 @@ describe('a remote password reset', () => {
 
     // A user who was created again in the company's own file has another id there and is found by name.
     const { commandId } = queue('Wrong-2029')
-    replaceOrder(commandId, sealedFor(commandId, 'Nile-2029', 'user_before'))
+    replaceCommand(commandId, sealedFor(commandId, 'Nile-2029', 'user_before'))
     await client.pollRemoteCommands()
     assert.ok(hasPassword('Nile-2029'))
   })
@@ -224,7 +228,7 @@ describe('a remote password reset', () => {
   it('accepts reports only from workstations of the company', async () => {
     const { commandId } = queue('Nile-2031')
     const sendReport = (facts: object) =>
-      server.api<OrderResult>(
+      server.api<CommandResult>(
         'POST',
         'license/commands/ack',
         { commandId, companyId: COMPANY, ...facts },
@@ -254,7 +258,7 @@ describe('a remote password reset', () => {
 it('wipes a deleted company from each workstation, and counts only the workstations that confirm it', async () => {
   const stations = [workstation('first'), workstation('other')]
   const tombstone = { id: 'dtomb_1', company_id: COMPANY, company_name: 'النيل', affected_devices_count: 2 }
-  const order = (deviceFingerprint?: string) =>
+  const signWipe = (deviceFingerprint?: string) =>
     signWipeCommand({ companyId: COMPANY, tombstoneId: tombstone.id, deviceFingerprint }).signedToken
   for (const { client, localDatabase } of stations) {
     await client.companySignedIn(COMPANY, signIn(ADMIN), server.url)
@@ -262,14 +266,14 @@ it('wipes a deleted company from each workstation, and counts only the workstati
     assert.equal(client.getLocalCompanyInfo()?.companyName, ctxOf().company?.name)
     assert.ok(localDatabase.getUsersCache(COMPANY).length > 1)
   }
-  insertRow('company_deletion_tombstones', { ...tombstone, signed_wipe_command: order() })
+  insertRow('company_deletion_tombstones', { ...tombstone, signed_wipe_command: signWipe() })
   for (const { fingerprint } of stations)
     insertRow('device_wipe_tombstones', {
       id: `dwt_${fingerprint}`,
       tombstone_id: tombstone.id,
       company_id: COMPANY,
       device_fingerprint: fingerprint,
-      signed_wipe_command: order(fingerprint),
+      signed_wipe_command: signWipe(fingerprint),
     })
   const deletion = () =>
     centralDb.get('SELECT confirmed_wiped_devices_count AS n, status FROM company_deletion_tombstones')
@@ -282,10 +286,10 @@ it('wipes a deleted company from each workstation, and counts only the workstati
   const stillThere = await confirm({
     deviceFingerprint,
     localWiped: false,
-    wipeToken: order(deviceFingerprint),
+    wipeToken: signWipe(deviceFingerprint),
   })
   assert.equal(stillThere.data.confirmed, false)
-  for (const forged of [signWipeCommand({ companyId: OTHER_COMPANY }).token, order(first.fingerprint)])
+  for (const forged of [signWipeCommand({ companyId: OTHER_COMPANY }).token, signWipe(first.fingerprint)])
     assert.equal(
       await second.client.processCompanyWipeOrder({ wipeLocalData: true, wipeCommand: forged }),
       false,

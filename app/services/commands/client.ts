@@ -14,7 +14,7 @@ import { describeCompany, type LocalCompanyInfo, type SyncResult, syncMetadata }
 import { isProcessed, recordProcessed, resetPassword } from './passwordReset.ts'
 
 /** The parts of the program that the client of the central server uses. */
-export interface Host {
+export interface ClientOptions {
   localDatabase: LocalDatabaseManager
   workstation: () => Workstation
   getCentralApiUrl: () => string
@@ -25,7 +25,7 @@ export interface Host {
 }
 
 /** A command as the central server lists it. */
-export interface PendingRecord {
+export interface ReceivedCommand {
   id?: string
   commandId?: string
   targetUserId?: string
@@ -33,7 +33,7 @@ export interface PendingRecord {
   signed_command_token?: string
 }
 
-export interface OrderResult {
+export interface CommandResult {
   commandId: string
   success: boolean
   error?: string
@@ -67,16 +67,16 @@ const ANY_WORKSTATION = 'win_default_fingerprint'
  * server's part is in `src/platform/commands`. No method ever rejects.
  */
 export class DesktopCentralClient {
-  readonly #host: Host
+  readonly #options: ClientOptions
   readonly #central: CentralServer
   readonly #company: WorkstationCompany
   /** The last wipe command that this run has reported on. The server keeps repeating it. */
   #reportedWipeCommand: unknown
 
-  constructor(host: Host) {
-    this.#host = host
-    this.#central = new CentralServer(host.getCentralApiUrl)
-    this.#company = new WorkstationCompany(join(host.folder, 'workstation-company.json'))
+  constructor(options: ClientOptions) {
+    this.#options = options
+    this.#central = new CentralServer(options.getCentralApiUrl)
+    this.#company = new WorkstationCompany(join(options.folder, 'workstation-company.json'))
   }
 
   /**
@@ -92,11 +92,11 @@ export class DesktopCentralClient {
    * Executes the pending commands of the central server. A workstation that uses another one's database
    * leaves them to that workstation.
    */
-  async pollRemoteCommands(): Promise<OrderResult[]> {
+  async pollRemoteCommands(): Promise<CommandResult[]> {
     const companyId = this.#company.id
-    if (!companyId || this.#host.isClientMode()) return []
+    if (!companyId || this.#options.isClientMode()) return []
     try {
-      const { ok, data, ...reply } = await this.#askForOrders(companyId)
+      const { ok, data, ...reply } = await this.#requestCommands(companyId)
       if (!ok) return []
       if (data?.code === 'COMPANY_DELETED') {
         if (data.wipeCommand !== this.#reportedWipeCommand) await this.processCompanyWipeOrder(data)
@@ -111,8 +111,8 @@ export class DesktopCentralClient {
     }
   }
 
-  #askForOrders(companyId: string) {
-    const { fingerprint, hostname } = this.#host.workstation()
+  #requestCommands(companyId: string) {
+    const { fingerprint, hostname } = this.#options.workstation()
     const { resetSecret } = this.#company.keys
     const query = new URLSearchParams({ companyId, deviceFingerprint: fingerprint, deviceName: hostname })
     return this.#central.ask(`/api/license/commands/pending?${query}`, {
@@ -120,24 +120,24 @@ export class DesktopCentralClient {
     })
   }
 
-  async processPendingRemoteCommands(records: unknown): Promise<OrderResult[]> {
-    const results: OrderResult[] = []
-    for (const record of Array.isArray(records) ? (records as PendingRecord[]) : []) {
-      const result = await this.#process(record)
+  async processPendingRemoteCommands(records: unknown): Promise<CommandResult[]> {
+    const results: CommandResult[] = []
+    for (const record of Array.isArray(records) ? (records as ReceivedCommand[]) : []) {
+      const result = await this.#processRecord(record)
       if (result) results.push(result)
     }
     return results
   }
 
-  async #process(record: PendingRecord): Promise<OrderResult | undefined> {
-    const text = record.signedToken || record.signed_command_token
-    if (!text) return undefined
+  async #processRecord(record: ReceivedCommand): Promise<CommandResult | undefined> {
+    const token = record.signedToken || record.signed_command_token
+    if (!token) return undefined
     const id = record.commandId || record.id || ''
-    const verified = this.verifySignedToken(text)
+    const verified = this.verifySignedToken(token)
     if (!verified.valid)
       return this.#refuse(id, verified.error, `Invalid cryptographic signature: ${verified.error}`)
-    const order = verified.claims as unknown as PasswordResetClaims
-    const { action, commandId, companyId, expiresAt } = order
+    const command = verified.claims as unknown as PasswordResetClaims
+    const { action, commandId, companyId, expiresAt } = command
     if (action !== 'RESET_COMPANY_USER_PASSWORD') {
       console.warn(`[RemoteCommands] Command ignored, because this program does not know "${action}".`)
       return undefined
@@ -145,10 +145,10 @@ export class DesktopCentralClient {
     if (companyId !== this.#company.id)
       return this.#refuse(commandId, 'Company ID mismatch', 'Cross-tenant protection: Company ID mismatch')
     if (expiresAt && Date.parse(expiresAt) < Date.now()) return this.#refuse(commandId, 'Command expired')
-    return this.#carryOut(order, { ...record, commandId: id })
+    return this.#execute(command, { ...record, commandId: id })
   }
 
-  async #refuse(commandId: string, error: string, errorMessage = error): Promise<OrderResult> {
+  async #refuse(commandId: string, error: string, errorMessage = error): Promise<CommandResult> {
     await this.#report({ commandId, status: 'FAILED', errorMessage })
     return { commandId, success: false, error }
   }
@@ -157,20 +157,20 @@ export class DesktopCentralClient {
    * Nothing is awaited between the check for an earlier execution and the record of this one, so that no
    * command is executed twice.
    */
-  async #carryOut(
-    order: PasswordResetClaims,
-    record: PendingRecord & { commandId: string },
-  ): Promise<OrderResult> {
-    const { commandId } = order
-    if (this.#hasCarriedOut(commandId)) {
+  async #execute(
+    command: PasswordResetClaims,
+    record: ReceivedCommand & { commandId: string },
+  ): Promise<CommandResult> {
+    const { commandId } = command
+    if (this.#isExecuted(commandId)) {
       console.log(`[RemoteCommands] ${commandId} had already been executed.`)
       await this.#report({ commandId, status: 'APPLIED' })
       return { commandId, success: true, replayed: true, status: 'APPLIED' }
     }
     try {
-      const targetUserId = resetPassword(order, this.#company.keys.resetSecret)
-      this.#withLocalDatabase((file) => recordProcessed(file, order, targetUserId))
-      console.log(`[RemoteCommands] ${order.targetUsername} has a new password.`)
+      const targetUserId = resetPassword(command, this.#company.keys.resetSecret)
+      this.#withLocalDatabase((file) => recordProcessed(file, command, targetUserId))
+      console.log(`[RemoteCommands] ${command.targetUsername} has a new password.`)
       await this.#report({ commandId, status: 'APPLIED', targetUserId })
       return { commandId, success: true, updated: true, status: 'APPLIED' }
     } catch (error) {
@@ -182,7 +182,7 @@ export class DesktopCentralClient {
     }
   }
 
-  #hasCarriedOut(commandId: string): boolean {
+  #isExecuted(commandId: string): boolean {
     const check = (file: Connection) => isProcessed(file, commandId)
     if (this.#withLocalDatabase(check)) return true
     try {
@@ -195,7 +195,7 @@ export class DesktopCentralClient {
   /** An error is only logged, because the record in the company's database is the decisive one. */
   #withLocalDatabase<T>(work: (file: Connection) => T): T | undefined {
     try {
-      return work(this.#host.localDatabase.init())
+      return work(this.#options.localDatabase.init())
     } catch (error) {
       console.warn('[RemoteCommands] Local database not used:', (error as Error).message)
       return undefined
@@ -208,7 +208,7 @@ export class DesktopCentralClient {
 
   /** Reports the result of a command, with a proof that this workstation belongs to the company. */
   async acknowledgeCommand(report: Report): Promise<void> {
-    const { fingerprint, hostname } = this.#host.workstation()
+    const { fingerprint, hostname } = this.#options.workstation()
     const { commandId, companyId, status, deviceFingerprint = fingerprint } = report
     const { resetSecret } = this.#company.keys
     const body = {
@@ -237,9 +237,9 @@ export class DesktopCentralClient {
     const localWiped =
       wipeLocalData === true &&
       wipeToken !== null &&
-      this.#isWipeOrderFor(wipeToken, companyId) &&
-      this.#host.localDatabase.wipeCompanyAccountingData(companyId)
-    const { fingerprint: deviceFingerprint } = this.#host.workstation()
+      this.#isWipeCommandFor(wipeToken, companyId) &&
+      this.#options.localDatabase.wipeCompanyAccountingData(companyId)
+    const { fingerprint: deviceFingerprint } = this.#options.workstation()
     const body = { companyId, deviceFingerprint, localWiped, wipeToken }
     try {
       await this.#central.ask('/api/license/confirm-local-deletion', { method: 'POST', body })
@@ -250,11 +250,11 @@ export class DesktopCentralClient {
     return localWiped
   }
 
-  #isWipeOrderFor(text: string, companyId: string): boolean {
-    const order = this.verifySignedToken(text)
-    const { action, companyId: meant } = order.valid ? order.claims : {}
+  #isWipeCommandFor(text: string, companyId: string): boolean {
+    const command = this.verifySignedToken(text)
+    const { action, companyId: meant } = command.valid ? command.claims : {}
     if (companyId && action === 'WIPE_LOCAL_COMPANY_DATA' && meant === companyId) return true
-    console.warn('[RemoteCommands] Wipe command refused:', order.valid ? 'meant for others' : order.error)
+    console.warn('[RemoteCommands] Wipe command refused:', command.valid ? 'meant for others' : command.error)
     return false
   }
 
@@ -265,28 +265,28 @@ export class DesktopCentralClient {
   verifySignedToken(text: unknown): Verified {
     const key = readVerificationKey(this.#company.keys.verificationKey)
     if (!key) return { valid: false, error: 'No verification key' }
-    const order = verifyCommand(text, key)
-    const targetFingerprint = order.valid ? order.claims.deviceFingerprint : undefined
-    const { fingerprint } = this.#host.workstation()
+    const command = verifyCommand(text, key)
+    const targetFingerprint = command.valid ? command.claims.deviceFingerprint : undefined
+    const { fingerprint } = this.#options.workstation()
     if (
       targetFingerprint &&
       targetFingerprint !== fingerprint &&
       ![targetFingerprint, fingerprint].includes(ANY_WORKSTATION)
     )
       return { valid: false, error: 'Meant for another workstation' }
-    return order
+    return command
   }
 
   /** Copies the company's record and its users into the local database. */
   async syncMetadata(token?: string | null): Promise<SyncResult> {
-    const result = await syncMetadata(this.#central, this.#host.localDatabase, this.#company.id, token)
+    const result = await syncMetadata(this.#central, this.#options.localDatabase, this.#company.id, token)
     if (result.success && token) await this.#fetchKeys(token)
     return result
   }
 
   /** Only administrators of the company receive its keys. For other users, the known keys stay. */
   async #fetchKeys(token: string): Promise<void> {
-    if (this.#host.isClientMode()) return
+    if (this.#options.isClientMode()) return
     try {
       const { ok, data } = await this.#central.ask('/api/license/commands/keys', {
         headers: bearer(token),
@@ -300,7 +300,7 @@ export class DesktopCentralClient {
 
   getLocalCompanyInfo(): LocalCompanyInfo | null {
     const { id } = this.#company
-    const cachedCompany = this.#withLocalDatabase(() => this.#host.localDatabase.getCompanyMeta(id))
+    const cachedCompany = this.#withLocalDatabase(() => this.#options.localDatabase.getCompanyMeta(id))
     return id ? describeCompany(id, cachedCompany) : null
   }
 }

@@ -15,17 +15,17 @@ const FAULTS = {
  * Sets the new password of the user whom a command names, and returns the user's id. If it throws, nothing
  * has changed.
  */
-export function resetPassword(order: PasswordResetClaims, secret: string | undefined): string {
+export function resetPassword(command: PasswordResetClaims, secret: string | undefined): string {
   if (!secret) throw new Error('The installation has no reset secret.')
-  const password = openPassword(order.encryptedPayload, secret, order)
+  const password = openPassword(command.encryptedPayload, secret, command)
   const fault = temporaryPasswordFault(password)
   if (fault) throw new Error(FAULTS[fault])
   return withCompanyFile((file) => {
-    const userId = requireUser(file, order)
+    const userId = requireUser(file, command)
     const hash = hashPassword(password)
     file.transaction(() => {
       setPassword(file, userId, hash)
-      recordProcessed(file, order, userId)
+      recordProcessed(file, command, userId)
     })
     return userId
   })
@@ -35,8 +35,8 @@ export function resetPassword(order: PasswordResetClaims, secret: string | undef
  * Finds the user by id, then by name, then by mail address. Platform administrators and users of other
  * companies are never found.
  */
-function requireUser(file: Connection, order: PasswordResetClaims): string {
-  const { companyId, targetUserId, targetUsername, targetUserEmail } = order
+function requireUser(file: Connection, command: PasswordResetClaims): string {
+  const { companyId, targetUserId, targetUsername, targetUserEmail } = command
   const names = { id: targetUserId, username: targetUsername, email: targetUserEmail }
   for (const [column, value] of Object.entries(names)) {
     const user = value

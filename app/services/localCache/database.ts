@@ -2,7 +2,7 @@ import { randomBytes, scryptSync } from 'node:crypto'
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { storedNow } from '../../../core/dates.ts'
-import { type AnyRow, Connection, type RunResult, type Value } from '../../../src/db/connection.ts'
+import { type AnyRow, Connection, type RunResult, type SqlValue } from '../../../src/db/connection.ts'
 import { appPaths } from '../../../src/db/paths.ts'
 import { ensureTable, hasTable, insertIfMissing } from '../../../src/db/schema.ts'
 import { identifier, insertion, type Row } from '../../../src/db/sql.ts'
@@ -99,15 +99,15 @@ export class LocalDatabaseManager {
     return file
   }
 
-  get<T = AnyRow>(sql: string, ...params: Value[]): T | undefined {
+  get<T = AnyRow>(sql: string, ...params: SqlValue[]): T | undefined {
     return this.init().get<T>(sql, ...params)
   }
 
-  all<T = AnyRow>(sql: string, ...params: Value[]): T[] {
+  all<T = AnyRow>(sql: string, ...params: SqlValue[]): T[] {
     return this.init().all<T>(sql, ...params)
   }
 
-  run(sql: string, ...params: Value[]): RunResult {
+  run(sql: string, ...params: SqlValue[]): RunResult {
     return this.init().run(sql, ...params)
   }
 
@@ -133,7 +133,7 @@ export class LocalDatabaseManager {
   /** A user with several roles appears several times. The first role is kept. */
   saveUsersCache(companyId: string | null | undefined, users: readonly Row[] | null | undefined): void {
     if (!companyId || !Array.isArray(users)) return
-    const people = new Map<Value, Row>()
+    const people = new Map<SqlValue, Row>()
     for (const user of users as readonly Row[])
       if (!people.has(user.id)) people.set(user.id, pick(user, USER_FIELDS))
     this.#replace('local_users_cache', companyId, [...people.values()])

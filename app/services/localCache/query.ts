@@ -1,4 +1,4 @@
-import type { AnyRow, Value } from '../../../src/db/connection.ts'
+import type { AnyRow, SqlValue } from '../../../src/db/connection.ts'
 import type { LocalDatabaseManager } from './database.ts'
 
 const WRITING_KEYWORDS =
@@ -23,7 +23,7 @@ export function localDbQuery(
     const statement = readingStatement(sql)
     if (method !== 'get' && method !== 'all')
       throw new Error(`Unsupported method: ${method}. Only 'get' and 'all' are allowed.`)
-    return database[method](statement, ...(Array.isArray(params) ? (params as Value[]) : []))
+    return database[method](statement, ...(Array.isArray(params) ? (params as SqlValue[]) : []))
   } catch (error) {
     console.warn('[Security] Query of a page refused:', (error as Error).message)
     throw error

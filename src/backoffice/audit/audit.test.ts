@@ -23,7 +23,7 @@ insertRow('admin_company_assignments', { admin_id: DELEGATE, company_id: COMPANY
 for (const { id } of centralDb.all('SELECT id FROM roles LIMIT 3'))
   insertIfMissing(centralDb, 'user_roles', { id: `link_${id}`, user_id: ADMIN, role_id: String(id) })
 
-const ACTS = [
+const ENTRIES = [
   { action: 'SUPER_ADMIN_LOGIN', userId: PLATFORM_ADMIN, at: '2025-01-30T08:00:00.000Z' },
   { action: 'COMPANY_SUSPENDED', companyId: COMPANY, userId: ADMIN, at: '2025-01-31T11:59:00.000Z' },
   { action: 'LOGIN_BLOCKED', module: 'AUTH', userName: 'System', at: '2025-01-31T23:30:00.000Z' },
@@ -35,9 +35,9 @@ const ids: Record<string, string> = {}
 beforeEach(() => {
   centralDb.run('DELETE FROM superadmin_audit_logs')
   platformInquiriesDb.run('DELETE FROM central_audit_logs')
-  for (const { at, ...act } of ACTS) {
-    const id = logSuperAdminAudit({ entityType: 'Company', entityId: act.companyId, ...act }) ?? ''
-    ids[act.action] = id
+  for (const { at, ...entry } of ENTRIES) {
+    const id = logSuperAdminAudit({ entityType: 'Company', entityId: entry.companyId, ...entry }) ?? ''
+    ids[entry.action] = id
     centralDb.run('UPDATE superadmin_audit_logs SET created_at = ? WHERE id = ?', at, id)
   }
 })
@@ -49,7 +49,7 @@ const list = (query: Record<string, string> = {}, userId = PLATFORM_ADMIN) =>
 const found = (query: Record<string, string>, userId?: string) =>
   list(query, userId).logs.map(({ action }) => action)
 
-const [login, suspended, blocked, activated, wipe] = ACTS.map(({ action }) => action) as [
+const [login, suspended, blocked, activated, wipe] = ENTRIES.map(({ action }) => action) as [
   string,
   string,
   string,

@@ -130,12 +130,12 @@ function accessibleTo(user: Ctx['user']): SqlClause | undefined {
 /** Entries lose their `company_id` when the company is deleted. Their copies in the central file keep it. */
 function entriesOfDeletedCompanies(): string[] {
   const companies = centralDb.all<{ id: string }>('SELECT id FROM companies').map(({ id }) => id)
-  const acts = platformInquiriesDb.all<{ id: string }>(
+  const entries = platformInquiriesDb.all<{ id: string }>(
     `SELECT id FROM central_audit_logs
      WHERE company_id <> '' AND company_id NOT IN (SELECT value FROM json_each(?))`,
     JSON.stringify(companies),
   )
-  return acts.map(({ id }) => id)
+  return entries.map(({ id }) => id)
 }
 
 const ofCompany = (id: string | undefined): SqlClause | undefined =>

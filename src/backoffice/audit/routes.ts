@@ -1,9 +1,9 @@
-import type { Row } from '../../http/routes.ts'
+import type { Route } from '../../http/routes.ts'
 import { officeRow } from '../frame.ts'
 import { resetCentralAuditLogs } from './archive.ts'
 import { getAuditLogDetails, getGlobalAuditLogs } from './log.ts'
 
-export const auditRows: Row[] = [
+export const auditRows: Route[] = [
   officeRow('GET', 'audit-logs/:id', {
     keys: ['audit:view_logs'],
     denied: 'Access Denied: ليس لديك صلاحية استعراض تفاصيل سجل التدقيق.',

@@ -32,7 +32,7 @@ const listWith = (query: Record<string, string>, ctx = ctxOf(PLATFORM_ADMIN)) =>
   return { ids: companies.map(({ id }) => id), ...pagination }
 }
 
-const lastAct = () =>
+const lastAuditEntry = () =>
   db.get<{ action: string; old_values: string; new_values: string }>(
     'SELECT action, old_values, new_values FROM superadmin_audit_logs ORDER BY rowid DESC',
   )
@@ -125,7 +125,7 @@ describe('the profile of a company', () => {
 
   it('changes the fields that are sent and keeps the others', () => {
     const { name, email } = change({})
-    assert.equal(lastAct()?.action, 'COMPANY_PROFILE_UPDATED')
+    assert.equal(lastAuditEntry()?.action, 'COMPANY_PROFILE_UPDATED')
     const changed = change({
       currency: 'usd',
       country: '',
@@ -158,7 +158,7 @@ describe('the status of a company', () => {
     set('ACTIVE')
     assert.ok(getSession(token))
     assert.deepEqual(set('SUSPENDED', ' بطلب العميل ').reason, 'بطلب العميل')
-    assert.deepEqual(lastAct(), {
+    assert.deepEqual(lastAuditEntry(), {
       action: 'COMPANY_SUSPENDED',
       old_values: '{"status":"ACTIVE"}',
       new_values: '{"status":"SUSPENDED","reason":"بطلب العميل"}',

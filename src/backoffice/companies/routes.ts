@@ -1,4 +1,4 @@
-import { decodedId, type Row } from '../../http/routes.ts'
+import { decodedId, type Route } from '../../http/routes.ts'
 import { listCompanyCommands } from '../../platform/commands/commands.ts'
 import { officeRow } from '../frame.ts'
 import { deleteCompany } from './deletion/deletion.ts'
@@ -21,7 +21,7 @@ const deletion = {
 /** Checks access to the company whose id is in the path. */
 const companyInPath = (denied: string, deniedCode?: string) => ({ of: decodedId, denied, deniedCode })
 
-export const companyRows: Row[] = [
+export const companyRows: Route[] = [
   officeRow('GET', 'stats', { run: getPlatformStats }),
   officeRow('GET', 'companies', {
     keys: ['companies:view_all', 'companies:view_assigned'],

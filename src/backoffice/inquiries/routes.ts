@@ -1,6 +1,6 @@
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
-import type { Row } from '../../http/routes.ts'
+import type { Route } from '../../http/routes.ts'
 import {
   deleteInquiry,
   getInquiryStats,
@@ -11,7 +11,7 @@ import {
 import { officeRow } from '../frame.ts'
 
 /** Inquiries that visitors sent from the public pages. */
-export const inquiryRows: Row[] = [
+export const inquiryRows: Route[] = [
   officeRow('GET', 'inquiries', {
     keys: ['inquiries:view'],
     denied: 'Access Denied: غير مصرح لك باستعراض استفسارات العملاء.',

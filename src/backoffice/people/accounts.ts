@@ -18,7 +18,7 @@ export function isTaken(column: 'username' | 'email', value: string, exceptId = 
   return inEitherFile((file) => file.get(others, value, exceptId)) !== undefined
 }
 
-export const endsSessions = (status: string): boolean => ['SUSPENDED', 'DISABLED'].includes(status)
+export const isBlockedStatus = (status: string): boolean => ['SUSPENDED', 'DISABLED'].includes(status)
 
 /**
  * Refuses to suspend the acting administrator himself, and the primary administrator, because only that one

@@ -1,6 +1,6 @@
 import { textOf } from '../../../core/text.ts'
 import { withNewHash } from '../../access/passwords.ts'
-import type { Row } from '../../http/routes.ts'
+import type { Route } from '../../http/routes.ts'
 import { officeRow } from '../frame.ts'
 import {
   changeAdminPassword,
@@ -29,7 +29,7 @@ import {
 import { getUserPermissions } from './userPermissions.ts'
 import { userRow } from './userRow.ts'
 
-const administratorRows: Row[] = [
+const administratorRows: Route[] = [
   officeRow('GET', 'permission-catalog', { run: getPermissionCatalog }),
   officeRow('GET', 'admins', {
     primaryOnly: true,
@@ -85,7 +85,7 @@ const CANNOT_MANAGE = 'Access Denied: ليس لديك تصريح لإدارة م
 const CANNOT_CHANGE_ADMIN_PASSWORD =
   'Access Denied: تغيير كلمات مرور المسؤولين مقتصر حصرياً على المسؤول العام الرئيسي.'
 
-const userRows: Row[] = [
+const userRows: Route[] = [
   officeRow('GET', 'users', {
     keys: ['companies:view_users'],
     denied: 'Access Denied: ليس لديك صلاحية استعراض مستخدمي الشركات.',
@@ -160,4 +160,4 @@ const userRows: Row[] = [
   officeRow('GET', 'remote-commands/:id', { run: getRemoteCommandStatus }),
 ]
 
-export const peopleRows: Row[] = [...administratorRows, ...userRows]
+export const peopleRows: Route[] = [...administratorRows, ...userRows]

@@ -87,7 +87,7 @@ export type TemporaryPasswordResult = Awaited<ReturnType<typeof generateUserTemp
 function sendToWorkstations(ctx: Ctx, { id, company_id }: PlatformUserDetails, newPassword: string): boolean {
   if (!company_id) return false
   try {
-    queue(ctx, company_id, id, newPassword)
+    queuePasswordReset(ctx, company_id, id, newPassword)
     return true
   } catch (error) {
     console.warn('[BackOffice] Temporary password not sent to workstations:', (error as Error).message)
@@ -95,7 +95,7 @@ function sendToWorkstations(ctx: Ctx, { id, company_id }: PlatformUserDetails, n
   }
 }
 
-const queue = (ctx: Ctx, companyId: string, targetUserId: string, newPassword: string) =>
+const queuePasswordReset = (ctx: Ctx, companyId: string, targetUserId: string, newPassword: string) =>
   queuePasswordResetCommand({
     companyId,
     targetUserId,
@@ -118,7 +118,7 @@ export function queueRemoteCompanyUserPasswordReset(ctx: Ctx) {
     'Access Denied: ليس لديك صلاحية إعادة تعيين كلمات مرور المستخدمين.',
   )
   assertPasswordsMatch(ctx, 'يرجى إدخال كلمة المرور المؤقتة الجديدة.')
-  return queue(ctx, companyId, ctx.params.id, ctx.body.newPassword as string)
+  return queuePasswordReset(ctx, companyId, ctx.params.id, ctx.body.newPassword as string)
 }
 
 export function getRemoteCommandStatus(ctx: Ctx) {

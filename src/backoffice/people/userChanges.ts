@@ -16,7 +16,7 @@ import {
   assertMaySuspend,
   assertPasswordsMatch,
   changeAccount,
-  endsSessions,
+  isBlockedStatus,
   isTaken,
   MIN_PASSWORD_LENGTH,
 } from './accounts.ts'
@@ -45,7 +45,7 @@ export function updateUserStatus(ctx: Ctx, user: PlatformUserDetails) {
   assertMaySuspend(ctx, user, status)
 
   changeAccount((file) => updateRow('users', user.id, withShutOutFlag({ status }), file))
-  if (endsSessions(status)) endSessions({ userId: user.id })
+  if (isBlockedStatus(status)) endSessions({ userId: user.id })
   record(ctx, user, {
     action: AUDIT_ACTIONS[status],
     module: 'USERS',
@@ -55,7 +55,7 @@ export function updateUserStatus(ctx: Ctx, user: PlatformUserDetails) {
       target_user_name: user.name,
       target_user_email: user.email,
       target_username: user.username,
-      sessions_invalidated: endsSessions(status),
+      sessions_invalidated: isBlockedStatus(status),
     },
   })
   return { success: true, status }
@@ -66,7 +66,7 @@ export function updateUserStatus(ctx: Ctx, user: PlatformUserDetails) {
  * closed.
  */
 const withShutOutFlag = <Changes extends { status?: string }>(changes: Changes) =>
-  changes.status ? { ...changes, is_shut_out: Number(endsSessions(changes.status)) } : changes
+  changes.status ? { ...changes, is_shut_out: Number(isBlockedStatus(changes.status)) } : changes
 
 function assertLongEnough(password: unknown, message: string): asserts password is string {
   if (typeof password !== 'string' || password.length < MIN_PASSWORD_LENGTH) throw new Refusal(message)
@@ -187,7 +187,7 @@ export function updateUser(ctx: Ctx, user: PlatformUserDetails): PlatformUserDet
     updateRow('users', id, withShutOutFlag(changes), file)
     if (role_id !== undefined) setRole(file, id, role)
   })
-  if (endsSessions(newStatus)) endSessions({ userId: id })
+  if (isBlockedStatus(newStatus)) endSessions({ userId: id })
   const changed = getUserDetails(id)
   record(ctx, user, {
     action: 'USER_UPDATED',

@@ -1,6 +1,6 @@
 import { isPrimary } from '../../../core/administrators.ts'
 import type { Ctx } from '../../http/context.ts'
-import type { Row } from '../../http/routes.ts'
+import type { Route } from '../../http/routes.ts'
 import { assertMayAccessCompany, forbidden, type OfficeRoute, officeRow } from '../frame.ts'
 import { getUserDetails, type PlatformUserDetails } from './directory.ts'
 
@@ -20,7 +20,7 @@ export function userRow<T>(
   method: string,
   path: string,
   { noAccess, deniedForAdministrators, run, ...route }: UserRoute<T>,
-): Row {
+): Route {
   const serve = (ctx: Ctx) => {
     const user = getUserDetails(ctx.params.id)
     assertMayAccessCompany(ctx, user.company_id, noAccess)

@@ -54,13 +54,13 @@ function figures(people: readonly string[]) {
 
 it('shows the same users and rights whether or not the company has a file of its own', () => {
   separateFiles()
-  const keeper = createCustomRole(ctxOf(), { name: 'أمين المستودع', permissions: KEYS }).id
+  const warehouseRole = createCustomRole(ctxOf(), { name: 'أمين المستودع', permissions: KEYS }).id
   updateRolePermissions(ctxOf(), 'role_accountant', KEYS.slice(1))
   const addUser = (username: string, roleId: string) =>
     createCompanyUser(ctxOf(), { name: username, username, password: PASSWORD, roleId }).id
-  const stopped = addUser('stopped', keeper)
+  const stopped = addUser('stopped', warehouseRole)
   const shutOut = addUser('shut.out', 'role_accountant')
-  updateCompanyUser(ctxOf(), CLERK, { roleId: keeper })
+  updateCompanyUser(ctxOf(), CLERK, { roleId: warehouseRole })
   updateCompanyUser(ctxOf(), stopped, { status: 'DISABLED' })
   updateUserStatus(ctxOf(PLATFORM_ADMIN, { status: 'SUSPENDED' }), getUserDetails(shutOut))
   const people = [ADMIN, CLERK, stopped, shutOut, OTHER_ADMIN, PLATFORM_ADMIN]

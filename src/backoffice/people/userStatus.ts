@@ -1,5 +1,5 @@
 import { BLOCKED_STATUSES, hasBooksHere } from '../../access/accounts.ts'
-import type { Value } from '../../db/connection.ts'
+import type { SqlValue } from '../../db/connection.ts'
 import { centralDb, type Db, db, hasOwnPlatformFile } from '../../db/connections.ts'
 
 /*
@@ -24,7 +24,7 @@ export const EFFECTIVE_STATUS = `IIF(u.status IN (${BLOCKED_STATUSES.map((status
  * Queries the platform file. The query can use `USERS_WITH_STATUS` and `EFFECTIVE_STATUS`, which take the
  * statuses of the company file into account.
  */
-export const queryUsers = <Row>(query: string, ...params: Value[]): Row[] =>
+export const queryUsers = <Row>(query: string, ...params: SqlValue[]): Row[] =>
   centralDb.all<Row>(
     `WITH own AS (SELECT key AS id, value AS status FROM json_each(?)) ${query}`,
     JSON.stringify(statusesInCompanyFile()),

@@ -171,13 +171,13 @@ describe('a user', () => {
 })
 
 describe('a command to the workstations of a company', () => {
-  const order = (body: object, id = CLERK, userId?: string) =>
+  const sendCommand = (body: object, id = CLERK, userId?: string) =>
     office<{ commandId: string }>('POST', `users/${id}/remote-password-reset`, body, userId)
 
   it('leaves the account on this server unchanged, and is shown to administrators with access to the company', async () => {
     const account = () => db.get('SELECT * FROM users WHERE id = ?', OTHER_ADMIN)
     const before = account()
-    const { data, status } = await order(
+    const { data, status } = await sendCommand(
       { companyId: OTHER_COMPANY, newPassword: 'كلمة-جديدة-1' },
       OTHER_ADMIN,
     )
@@ -203,6 +203,6 @@ describe('a command to the workstations of a company', () => {
       [{ companyId: OTHER_COMPANY, newPassword: 'abcdefg1' }, PLATFORM_ADMIN, /لا ينتمي/],
     ]
     for (const [body, userId, expected] of cases)
-      assert.match((await order(body, CLERK, userId)).message, expected)
+      assert.match((await sendCommand(body, CLERK, userId)).message, expected)
   })
 })

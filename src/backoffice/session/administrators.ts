@@ -6,7 +6,7 @@ import { primaryAdminNames, USER_COLUMNS, type UserRow } from '../../access/sign
  * Finds an administrator by user name or mail address. An account that has this name itself comes before the
  * built-in administrator, who also signs in under `primaryAdminNames`.
  */
-export function findAdministrator(name: string): Account<UserRow> | undefined {
+export function findAdministratorByLogin(name: string): Account<UserRow> | undefined {
   const named = '(username = ? COLLATE NOCASE OR email = ? COLLATE NOCASE) IS TRUE'
   return findAccount((file) =>
     file.get<UserRow>(

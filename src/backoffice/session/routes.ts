@@ -1,18 +1,20 @@
 import type { Ctx } from '../../http/context.ts'
 import { endpoint } from '../../http/endpoint.ts'
 import { isEncrypted } from '../../http/origin.ts'
-import { type Row, row } from '../../http/routes.ts'
+import { type Route, row } from '../../http/routes.ts'
 import { officeRow } from '../frame.ts'
 import { setCookies } from './cookies.ts'
 import { loginAdminInBackground, logoutAdmin } from './signIn.ts'
 
 /** Routes that require no session. */
-export const sessionRows: Row[] = [
+export const sessionRows: Route[] = [
   row('POST', 'login', [], endpoint(signIn, { message: 'تم تسجيل دخول المسؤول بنجاح.' })),
   row('POST', 'logout', [], endpoint(signOut)),
 ]
 
-export const ownSessionRows: Row[] = [officeRow('GET', 'me', { run: ({ user, token }) => ({ user, token }) })]
+export const ownSessionRows: Route[] = [
+  officeRow('GET', 'me', { run: ({ user, token }) => ({ user, token }) }),
+]
 
 async function signIn(ctx: Ctx) {
   const session = await loginAdminInBackground(ctx)

@@ -15,7 +15,7 @@ import { newRowId } from '../../db/codes.ts'
 import { centralDb, type Db } from '../../db/connections.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
-import { findAdministrator } from './administrators.ts'
+import { findAdministratorByLogin } from './administrators.ts'
 import {
   type Attempt,
   hasSignedInFrom,
@@ -50,7 +50,7 @@ export interface AdministratorSession {
 /** Like `loginAdmin`, but other requests are served while the password is checked. */
 export async function loginAdminInBackground(ctx: Ctx): Promise<AdministratorSession> {
   const name = readLoginName(ctx)
-  const administrator = findAdministrator(name)
+  const administrator = findAdministratorByLogin(name)
   const hashes = administrator ? [administrator.row.password_hash] : hashesOfCompanyUsers(name)
   const whoAndWhere = `${JSON.stringify(name.slice(0, 100))} from ${ctx.ipAddress}`
   try {
@@ -86,7 +86,7 @@ function checkAttempt(ctx: Ctx) {
       'RATE_LIMIT_EXCEEDED',
       'تم تجاوز الحد الأقصى لمحاولات تسجيل الدخول الخاطئة (5 محاولات). تم تفعيل الحظر المؤقت لمدة 15 دقيقة.',
     )
-  const account = findAdministrator(attempt.name)
+  const account = findAdministratorByLogin(attempt.name)
   if (account) assertUsable(account, attempt)
   return { attempt, password, failures, account }
 }

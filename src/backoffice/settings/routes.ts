@@ -1,6 +1,6 @@
 import type { Ctx } from '../../http/context.ts'
 import { isEncrypted } from '../../http/origin.ts'
-import type { Row } from '../../http/routes.ts'
+import type { Route } from '../../http/routes.ts'
 import { officeRow } from '../frame.ts'
 import { setCookies } from '../session/cookies.ts'
 import { downloadBackup, restoreBackup, triggerManualBackup } from './backups.ts'
@@ -17,7 +17,7 @@ const forPrimaryOnly = (denied: string) =>
 
 const messageOf = ({ message }: { message: string }) => message
 
-export const settingsRows: Row[] = [
+export const settingsRows: Route[] = [
   officeRow('GET', 'settings', {
     ...forPrimaryOnly('إعدادات وأمان المنظومة مقتصرة حصرياً على المسؤول العام الرئيسي.'),
     run: getSettings,

@@ -14,7 +14,7 @@ const office = (body: Record<string, unknown> = {}) => ctxOf(PLATFORM_ADMIN, bod
 
 const read = (group: SettingGroup) => readSettings(group, storedSettings(PLATFORM_ADMIN))
 
-const lastAct = () =>
+const lastAuditEntry = () =>
   centralDb.get('SELECT * FROM superadmin_audit_logs ORDER BY created_at DESC, rowid DESC LIMIT 1') ?? {}
 
 describe('settings', () => {
@@ -90,7 +90,7 @@ describe('settings', () => {
       const saved = saveSettings(office({ ...body, id: 'x', userId: ADMIN }), group)
       assert.deepEqual(Object.values(saved), values)
       assert.deepEqual(Object.values(read(group)).slice(0, values.length), values)
-      assert.deepEqual(JSON.parse(String(lastAct().new_values)), saved)
+      assert.deepEqual(JSON.parse(String(lastAuditEntry().new_values)), saved)
     }
     // The check for idle sessions recognises only '1' as enabled.
     assert.equal(storedSettings(PLATFORM_ADMIN).get('inactivity_logout_enabled'), '1')
@@ -123,7 +123,7 @@ describe('the profile', () => {
       PLATFORM_ADMIN,
     )
     assert.deepEqual({ ...stored }, wanted)
-    assert.deepEqual(JSON.parse(String(lastAct().new_values)), wanted)
+    assert.deepEqual(JSON.parse(String(lastAuditEntry().new_values)), wanted)
     assert.deepEqual(updateProfile(office({ ...MONA, phone: undefined })), profile)
   })
 

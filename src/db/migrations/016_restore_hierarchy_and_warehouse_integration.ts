@@ -42,7 +42,7 @@ export const v16: Migration = {
     const warehouses = connection.all<Warehouse>(
       'SELECT id, company_id, name, account_id FROM warehouses ORDER BY company_id, is_default DESC, id',
     )
-    for (const warehouse of warehouses) placeWarehouse(connection, warehouse)
+    for (const warehouse of warehouses) ensureWarehouseAccount(connection, warehouse)
     writeMissingEntries(connection)
   },
 }
@@ -59,7 +59,10 @@ function restoreGroups(connection: Connection, companyId: string): void {
 /**
  * Ensures that a warehouse has an account below the inventory group. Warehouses with the same name share one.
  */
-function placeWarehouse(connection: Connection, { id, company_id, name, account_id }: Warehouse): void {
+function ensureWarehouseAccount(
+  connection: Connection,
+  { id, company_id, name, account_id }: Warehouse,
+): void {
   const inventory = ensureAccount(connection, company_id, INVENTORY)
   const label = name?.trim() ?? ''
   const linked = linkedAccount(connection, company_id, account_id)

@@ -43,12 +43,12 @@ export const v19: Migration = {
       ensureKind(connection, companyId, TRADE_CREDITORS)
       const local = ensurePlaced(connection, companyId, LOCAL_SUPPLIERS)
       const foreign = ensurePlaced(connection, companyId, FOREIGN_SUPPLIERS)
-      placeSuppliers(connection, companyId, [local, foreign])
+      assignSupplierAccounts(connection, companyId, [local, foreign])
     }
   },
 }
 
-function placeSuppliers(
+function assignSupplierAccounts(
   connection: Connection,
   companyId: string,
   groups: readonly [local: ChartAccount, foreign: ChartAccount],

@@ -27,8 +27,8 @@ export const v20: Migration = {
     for (const companyId of companyIds(connection)) {
       const current = ensureYear(connection, companyId, today)
       addMissingPeriods(connection, current)
-      for (const date of unplacedDates(connection, companyId)) ensureYear(connection, companyId, date)
-      placeEntries(connection, current)
+      for (const date of unassignedDates(connection, companyId)) ensureYear(connection, companyId, date)
+      assignEntries(connection, current)
     }
   },
 }
@@ -123,18 +123,18 @@ function addMissingPeriods(
   }
 }
 
-const UNPLACED = 'company_id = ? AND (fiscal_year_id IS NULL OR period_id IS NULL)'
+const UNASSIGNED = 'company_id = ? AND (fiscal_year_id IS NULL OR period_id IS NULL)'
 
-function unplacedDates(connection: Connection, companyId: string): string[] {
+function unassignedDates(connection: Connection, companyId: string): string[] {
   const rows = connection.all<{ day: string }>(
-    `SELECT DISTINCT date(date) AS day FROM journal_entries WHERE ${UNPLACED} AND day GLOB '[0-9]*'`,
+    `SELECT DISTINCT date(date) AS day FROM journal_entries WHERE ${UNASSIGNED} AND day GLOB '[0-9]*'`,
     companyId,
   )
   return rows.map(({ day }) => day)
 }
 
 /** Entries without a date are assigned to the current year, but to none of its periods. */
-function placeEntries(connection: Connection, current: FiscalYear): void {
+function assignEntries(connection: Connection, current: FiscalYear): void {
   const around = (range: string) =>
     `date(journal_entries.date) BETWEEN date(${range}.start_date) AND date(${range}.end_date)
      ORDER BY ${range}.rowid LIMIT 1`
@@ -142,7 +142,7 @@ function placeEntries(connection: Connection, current: FiscalYear): void {
     `UPDATE journal_entries SET period_id = NULL, fiscal_year_id = COALESCE((
        SELECT id FROM fiscal_years year
        WHERE year.company_id = journal_entries.company_id AND ${around('year')}), ?)
-     WHERE ${UNPLACED}`,
+     WHERE ${UNASSIGNED}`,
     current.id,
     current.company_id,
   )

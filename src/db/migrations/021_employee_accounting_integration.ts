@@ -60,12 +60,12 @@ export const v21: Migration = {
       if (!hasAccounts && employees.length === 0) continue
 
       ensureAccount(connection, companyId, CURRENT_LIABILITIES)
-      giveAccounts(connection, ensurePlaced(connection, companyId, EMPLOYEES), employees)
+      assignAccounts(connection, ensurePlaced(connection, companyId, EMPLOYEES), employees)
     }
   },
 }
 
-function giveAccounts(connection: Connection, group: ChartAccount, employees: readonly Employee[]): void {
+function assignAccounts(connection: Connection, group: ChartAccount, employees: readonly Employee[]): void {
   const nextCode = codeSeries(connection, group.company_id, {
     prefix: group.code,
     digits: 3,

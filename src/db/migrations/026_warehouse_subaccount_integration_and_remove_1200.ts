@@ -30,7 +30,7 @@ export const v26: Migration = {
     deleteUnusedDefaults(connection)
     for (const companyId of companyIds(connection)) {
       const group = ensureInventoryGroup(connection, companyId)
-      giveAccounts(connection, group)
+      assignAccounts(connection, group)
 
       const goods = accountByCode(connection, companyId, '1200')
       if (!goods) continue
@@ -40,7 +40,7 @@ export const v26: Migration = {
   },
 }
 
-function giveAccounts(connection: Connection, group: ChartAccount): void {
+function assignAccounts(connection: Connection, group: ChartAccount): void {
   const nextCode = codeSeries(connection, group.company_id, {
     prefix: group.code,
     digits: 3,

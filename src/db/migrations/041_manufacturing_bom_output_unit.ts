@@ -1,7 +1,7 @@
 import { ensureColumns } from '../schema.ts'
-import { reported } from './reported.ts'
+import { withFailureLog } from './reported.ts'
 
-export const v41 = reported({
+export const v41 = withFailureLog({
   version: 41,
   name: '041_manufacturing_bom_output_unit',
   description: 'Output unit of bills of materials',

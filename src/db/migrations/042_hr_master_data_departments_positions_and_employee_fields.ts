@@ -1,9 +1,9 @@
 import { repairColumns } from '../columnRepairs.ts'
 import { ensureIndexes } from '../schema.ts'
-import { reported } from './reported.ts'
+import { withFailureLog } from './reported.ts'
 import { ADMINISTRATOR, addRights, GENERAL_MANAGER, HR } from './rights.ts'
 
-export const v42 = reported({
+export const v42 = withFailureLog({
   version: 42,
   name: '042_hr_master_data_departments_positions_and_employee_fields',
   description: 'Departments, positions and the full record of employees',

@@ -1,6 +1,6 @@
 import { repairColumns } from '../columnRepairs.ts'
 import { AMOUNT, COMPANY, codeIndexes, ensureIndexes, ensureTable, NOW, type Table } from '../schema.ts'
-import { reported } from './reported.ts'
+import { withFailureLog } from './reported.ts'
 import { ADMINISTRATOR, addRights, GENERAL_MANAGER, HR } from './rights.ts'
 
 const SHIFTS: Table = {
@@ -161,7 +161,7 @@ const TABLES: readonly Table[] = [
   },
 ]
 
-export const v43 = reported({
+export const v43 = withFailureLog({
   version: 43,
   name: '043_hr_phase2_attendance_shifts_and_leaves',
   description: 'Shifts, attendance and leave',

@@ -1,5 +1,5 @@
 import { AMOUNT, COMPANY, codeIndexes, ensureTable, type Table } from '../schema.ts'
-import { reported } from './reported.ts'
+import { withFailureLog } from './reported.ts'
 import { ADMINISTRATOR, addRights, GENERAL_MANAGER, HR } from './rights.ts'
 
 const CREATED = 'created_at TEXT DEFAULT CURRENT_TIMESTAMP'
@@ -169,7 +169,7 @@ const TABLES: readonly Table[] = [
   },
 ]
 
-export const v44 = reported({
+export const v44 = withFailureLog({
   version: 44,
   name: '044_hr_phase3_salary_components_and_employee_advances',
   description: 'Salary components, and advances to employees with their repayment',

@@ -9,7 +9,7 @@ import {
   NOW,
   type Table,
 } from '../schema.ts'
-import { reported } from './reported.ts'
+import { withFailureLog } from './reported.ts'
 import { ADMINISTRATOR, addRights, HR } from './rights.ts'
 
 const TO_USER = 'TEXT REFERENCES users(id) ON DELETE SET NULL'
@@ -119,7 +119,7 @@ const ADJUSTMENTS: Table = {
   ],
 }
 
-export const v45 = reported({
+export const v45 = withFailureLog({
   version: 45,
   name: '045_hr_phase4_payroll_runs_and_batch_processing',
   description: 'Monthly payroll runs with their lines, and adjustments of these lines',

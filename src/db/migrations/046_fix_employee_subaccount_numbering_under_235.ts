@@ -1,10 +1,10 @@
 import type { Connection } from '../connection.ts'
 import { accountByCode, companyIds, GROUP, releaseCodes, updateAccount } from './chart.ts'
-import { reported } from './reported.ts'
+import { withFailureLog } from './reported.ts'
 
 const EMPLOYEES = '235'
 
-export const v46 = reported({
+export const v46 = withFailureLog({
   version: 46,
   name: '046_fix_employee_subaccount_numbering_under_235',
   description: 'Accounts of employees are numbered from 235001',

@@ -1,8 +1,8 @@
 import { repairColumns } from '../columnRepairs.ts'
 import { ensureIndexes, ensureTable, NOW } from '../schema.ts'
-import { reported } from './reported.ts'
+import { withFailureLog } from './reported.ts'
 
-export const v48 = reported({
+export const v48 = withFailureLog({
   version: 48,
   name: '048_persistent_notifications_and_audit',
   description: 'Notifications for a whole company, with a read mark for each user',

@@ -1,5 +1,5 @@
 import { AMOUNT, codeIndexes, ensureTable, NOW, type Table } from '../schema.ts'
-import { reported } from './reported.ts'
+import { withFailureLog } from './reported.ts'
 
 interface Side {
   side: 'sales' | 'purchase'
@@ -80,7 +80,7 @@ function returnTables({ side, party, price, more }: Side): Table[] {
   ]
 }
 
-export const v55 = reported({
+export const v55 = withFailureLog({
   version: 55,
   name: '055_sales_and_purchase_returns_workflow',
   description: 'Returns of sales and purchases',

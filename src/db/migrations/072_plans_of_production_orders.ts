@@ -20,8 +20,8 @@ export const v72: Migration = {
       planned_unit_cost: AMOUNT,
       item_category: 'TEXT',
     })
-    keepPlans(connection)
-    costIssues(connection)
+    copyPlans(connection)
+    setActualIssueCosts(connection)
   },
 }
 
@@ -30,7 +30,7 @@ export const v72: Migration = {
  * later changes of a bill no longer affect them. Drafts keep following their bill, and so do orders
  * without a list of materials.
  */
-function keepPlans(connection: Connection): void {
+function copyPlans(connection: Connection): void {
   connection.exec(`
     UPDATE production_material_issues AS line SET
       planned_base_quantity = planned_quantity / (1 + share),
@@ -64,7 +64,7 @@ function keepPlans(connection: Connection): void {
 }
 
 /** Replaces the planned costs on material lines with the actual costs from the stock moves. */
-function costIssues(connection: Connection): void {
+function setActualIssueCosts(connection: Connection): void {
   connection.exec(`
     UPDATE production_material_issues AS line SET unit_cost = cost / quantity, total_cost = cost
     FROM (

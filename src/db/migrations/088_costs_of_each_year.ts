@@ -4,7 +4,7 @@ import { PRODUCT_COSTS, STOCK_FRACTIONS } from '../stockDays.ts'
 import type { Migration } from './registry.ts'
 
 /** SQL for the active fiscal year, or else the latest one. Empty if the company has none. */
-const YEAR_AT_WORK = `COALESCE((SELECT id FROM fiscal_years year WHERE year.company_id = kept.company_id
+const ACTIVE_YEAR = `COALESCE((SELECT id FROM fiscal_years year WHERE year.company_id = kept.company_id
   ORDER BY is_active DESC, start_date DESC LIMIT 1), '')`
 
 export const v88: Migration = {
@@ -13,11 +13,11 @@ export const v88: Migration = {
   description: 'Product costs of each fiscal year',
   up(connection) {
     ensureTable(connection, PRODUCT_COSTS)
-    giveYearsTheirCosts(connection)
+    initializeYearCosts(connection)
     connection.exec('DROP TABLE IF EXISTS left_goods')
     const kept = hasTable(connection, 'stock_fractions')
       ? connection.all<{ company_id: string; account_id: string; year: string; amount: number }>(
-          `SELECT company_id, account_id, ${YEAR_AT_WORK} AS year, amount FROM stock_fractions kept`,
+          `SELECT company_id, account_id, ${ACTIVE_YEAR} AS year, amount FROM stock_fractions kept`,
         )
       : []
     connection.exec('DROP TABLE IF EXISTS stock_fractions')
@@ -31,7 +31,7 @@ export const v88: Migration = {
  * Initializes the costs of each year. The costs that an earlier version has saved when the company left a
  * year are used if they exist, otherwise the current ones.
  */
-function giveYearsTheirCosts(connection: Connection): void {
+function initializeYearCosts(connection: Connection): void {
   const left = hasTable(connection, 'left_goods')
     ? `(SELECT cost_price FROM left_goods WHERE fiscal_year_id = year.id AND product_id = product.id
         AND cost_price > 0 AND NOT year.is_active LIMIT 1)`

@@ -1,5 +1,5 @@
 import { tolerances } from '../../../core/invoice.ts'
-import { BOOKED_INVOICE } from '../../../core/invoiceStates.ts'
+import { POSTED_INVOICE } from '../../../core/invoiceStates.ts'
 import { decimalPlaces, round } from '../../../core/numbers.ts'
 import type { Connection } from '../connection.ts'
 import { ensureColumns } from '../schema.ts'
@@ -27,7 +27,7 @@ interface ReturnedInvoice {
 function settle(connection: Connection, invoices: string, returns: string): void {
   // Otherwise files of the first versions only get this column when the first return is written.
   ensureColumns(connection, returns, { payment_voucher_id: 'TEXT' })
-  const booked = inList('invoice.status', BOOKED_INVOICE)
+  const booked = inList('invoice.status', POSTED_INVOICE)
   const open = connection.all<ReturnedInvoice>(
     `SELECT invoice.id, invoice.total_amount AS total, COALESCE(invoice.paid_amount, 0) AS paid,
        SUM(returned.total_amount - COALESCE(refund.amount, 0)) AS credited,

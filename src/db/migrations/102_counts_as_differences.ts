@@ -25,7 +25,7 @@ export const v102: Migration = {
     )
     if (isOld) connection.exec('ALTER TABLE stock_moves DROP COLUMN is_swallowed')
     recomputeStockTotals(connection)
-    keepSaidCosts(connection)
+    markManualCosts(connection)
   },
 }
 
@@ -34,7 +34,7 @@ export const v102: Migration = {
  * Whether an edit changed the cost shows only in the old values of its audit row, because earlier versions
  * wrote all fields of the form to the new values.
  */
-const keepSaidCosts = (connection: Connection) =>
+const markManualCosts = (connection: Connection) =>
   connection.run(`
     UPDATE product_costs SET said_cost = cost_price, said_since = (SELECT IFNULL(MAX(rowid), 0) FROM stock_moves)
     WHERE (product_id, fiscal_year_id) IN (

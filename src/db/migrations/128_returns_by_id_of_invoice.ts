@@ -6,12 +6,12 @@ export const v128: Migration = {
   name: '128_returns_by_id_of_invoice',
   description: 'Returns refer to their invoice by its id instead of its number',
   up(connection) {
-    nameById(connection, 'sales_invoices', 'sales_returns')
-    nameById(connection, 'purchase_invoices', 'purchase_returns')
+    replaceNumbersByIds(connection, 'sales_invoices', 'sales_returns')
+    replaceNumbersByIds(connection, 'purchase_invoices', 'purchase_returns')
   },
 }
 
-function nameById(connection: Connection, invoices: string, returns: string): void {
+function replaceNumbersByIds(connection: Connection, invoices: string, returns: string): void {
   connection.exec(
     `UPDATE ${returns} AS returned SET original_invoice_id = invoice.id FROM ${invoices} invoice
      WHERE invoice.company_id = returned.company_id AND invoice.invoice_number = returned.original_invoice_id

@@ -28,15 +28,15 @@ it('migration 130 restores the links between production moves and their reversal
     receiveFinishedGoods(ctx, id, { ...day, quantity: 4 })
     recordScrapAndLoss(ctx, id, { ...day, productId: BAG, quantity: 1 })
   }
-  const learnt = () => [
+  const readLinks = () => [
     db.all('SELECT id, undoes FROM stock_moves ORDER BY rowid'),
     db.all('SELECT id, stock_move_id FROM production_finished_goods_receipts ORDER BY rowid'),
   ]
-  const known = learnt()
+  const known = readLinks()
   db.run('UPDATE stock_moves SET undoes = NULL')
   db.run('UPDATE production_finished_goods_receipts SET stock_move_id = NULL')
   db.run('UPDATE production_scrap_logs SET last_move = NULL')
   db.transaction(() => v130.up(db.getDatabase()))
-  assert.deepEqual(learnt(), known)
+  assert.deepEqual(readLinks(), known)
   assert.equal(db.get('SELECT 1 FROM production_scrap_logs WHERE last_move IS NULL'), undefined)
 })

@@ -11,9 +11,9 @@ export const v130: Migration = {
     ensureColumns(connection, 'stock_moves', { undoes: 'TEXT', is_cost_said: 'INTEGER' })
     ensureColumns(connection, 'production_scrap_logs', { last_move: 'INTEGER' })
     ensureColumns(connection, 'production_finished_goods_receipts', { stock_move_id: 'TEXT' })
-    nameIssuesTakenBack(connection)
-    nameReceiptsTakenBack(connection)
-    nameMovesOfReceipts(connection)
+    linkReversedIssues(connection)
+    linkReversedReceipts(connection)
+    linkReceiptsToMoves(connection)
     connection.run(
       `UPDATE production_scrap_logs AS scrap SET last_move = (
          SELECT IFNULL(MAX(rowid), 0) FROM stock_moves WHERE reference_id = scrap.production_order_id
@@ -27,7 +27,7 @@ export const v130: Migration = {
  * Fills in `undoes` for returned material issues. Until now only the text of the notes
  * named the reversed move.
  */
-const nameIssuesTakenBack = (connection: Connection) =>
+const linkReversedIssues = (connection: Connection) =>
   connection.run(
     `UPDATE stock_moves AS back SET undoes = (
        SELECT id FROM stock_moves issue
@@ -43,7 +43,7 @@ interface ReceiptMove {
 }
 
 /** Fills in `undoes` for reversed receipts. A reversal always cancels the latest receipt of its order. */
-function nameReceiptsTakenBack(connection: Connection): void {
+function linkReversedReceipts(connection: Connection): void {
   const moves = connection.all<ReceiptMove>(
     `SELECT id, reference_id, type FROM stock_moves
      WHERE (reference_type = 'PRODUCTION_ORDER' AND type = 'IN' OR reference_type = 'FINISHED_GOODS_REVERSAL')
@@ -51,15 +51,15 @@ function nameReceiptsTakenBack(connection: Connection): void {
      ORDER BY rowid`,
   )
   for (const ofOrder of Map.groupBy(moves, ({ reference_id }) => reference_id).values()) {
-    const standing: string[] = []
+    const unreversed: string[] = []
     for (const { id, type } of ofOrder)
-      if (type === 'IN') standing.push(id)
-      else connection.run('UPDATE stock_moves SET undoes = ? WHERE id = ?', standing.pop() ?? null, id)
+      if (type === 'IN') unreversed.push(id)
+      else connection.run('UPDATE stock_moves SET undoes = ? WHERE id = ?', unreversed.pop() ?? null, id)
   }
 }
 
 /** Links receipts to their stock moves. Both were written in the same order. */
-const nameMovesOfReceipts = (connection: Connection) =>
+const linkReceiptsToMoves = (connection: Connection) =>
   connection.run(
     `WITH back AS MATERIALIZED (SELECT undoes FROM stock_moves WHERE reference_type = 'FINISHED_GOODS_REVERSAL'),
      moved AS MATERIALIZED (

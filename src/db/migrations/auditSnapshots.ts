@@ -12,7 +12,7 @@ export interface AuditLog {
   nameKeys: readonly string[]
   codeKeys: readonly string[]
   /** Whether other rows about the same record are searched as well. */
-  asksSiblings: boolean
+  searchesOtherRows: boolean
 }
 
 const USER_NAME = "COALESCE(NULLIF(name, ''), username)"
@@ -70,7 +70,7 @@ export const COMPANY_LOG: AuditLog = {
     'doc_number',
     'period_number',
   ],
-  asksSiblings: true,
+  searchesOtherRows: true,
 }
 
 export const BACK_OFFICE_LOG: AuditLog = {
@@ -81,7 +81,7 @@ export const BACK_OFFICE_LOG: AuditLog = {
   ],
   nameKeys: ['companyName', 'name', 'title', 'userName'],
   codeKeys: ['code'],
-  asksSiblings: false,
+  searchesOtherRows: false,
 }
 
 function numbered(label: string, column: string): string {
@@ -110,7 +110,7 @@ export function fillSnapshots(connection: Connection, log: AuditLog): void {
   const finders = [
     inRecord(connection, log),
     inValues(log.nameKeys, log.codeKeys),
-    ...(log.asksSiblings ? [inSiblings(connection, log)] : []),
+    ...(log.searchesOtherRows ? [inOtherRows(connection, log)] : []),
   ]
   for (const row of incompleteRows(connection, log)) {
     const { name, code } = firstFound(finders, row)
@@ -179,7 +179,7 @@ function inValues(nameKeys: readonly string[], codeKeys: readonly string[]): Fin
  * Searches the earliest other row that contains the name, which is mostly the one for the
  * creation of the record.
  */
-function inSiblings(connection: Connection, { name }: AuditLog): Finder {
+function inOtherRows(connection: Connection, { name }: AuditLog): Finder {
   const read = inValues(['name', 'title'], ['code', 'sku'])
   const known = new Map<string, (Snapshot & { id: string })[]>()
   const namingRows = (entityId: string) =>

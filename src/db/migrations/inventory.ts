@@ -65,13 +65,13 @@ export function ensureInventoryGroup(connection: Connection, companyId: string):
 /** Ensures account 1200 as a posting account of the inventory group. */
 export function ensureGoodsAccount(connection: Connection, companyId: string): ChartAccount {
   const goods = ensureAccount(connection, companyId, GOODS)
-  raiseAccounts(connection, goods, accountByCode(connection, companyId, INVENTORY.code))
+  moveAccountsUp(connection, goods, accountByCode(connection, companyId, INVENTORY.code))
   return ensurePlaced(connection, companyId, GOODS)
 }
 
 /** Turns account 1200, with its history, into the account of the main warehouse. */
 export function recodeGoodsAccount(connection: Connection, goods: ChartAccount, group: ChartAccount): void {
-  raiseAccounts(connection, goods, group)
+  moveAccountsUp(connection, goods, group)
   updateAccount(connection, goods.id, {
     code: MAIN_ACCOUNT,
     name_ar: MAIN_WAREHOUSE,
@@ -84,7 +84,7 @@ export function recodeGoodsAccount(connection: Connection, goods: ChartAccount, 
 
 /** Deactivates account 1200, which keeps its history. */
 export function closeGoodsAccount(connection: Connection, goods: ChartAccount, group: ChartAccount): void {
-  raiseAccounts(connection, goods, group)
+  moveAccountsUp(connection, goods, group)
   updateAccount(connection, goods.id, { parent_id: group.id, is_active: 0, is_parent: 0, is_posting: 0 })
 }
 
@@ -92,7 +92,7 @@ export function closeGoodsAccount(connection: Connection, goods: ChartAccount, g
  * Moves the accounts below 1200 up into the inventory group. Work in progress was once there, and no
  * total would include it.
  */
-function raiseAccounts(connection: Connection, goods: ChartAccount, group: ChartAccount | undefined): void {
+function moveAccountsUp(connection: Connection, goods: ChartAccount, group: ChartAccount | undefined): void {
   const below = connection.all<ChartAccount>('SELECT * FROM accounts WHERE parent_id = ?', goods.id)
   for (const { id } of below) moveBelow(connection, id, group)
 }

@@ -1,7 +1,7 @@
 import type { Migration } from './registry.ts'
 
 /** Wraps a migration so that a failure is logged with its name. */
-export function reported(migration: Migration): Migration {
+export function withFailureLog(migration: Migration): Migration {
   return {
     ...migration,
     up(connection) {

@@ -19,11 +19,11 @@ import {
   createAttendanceRecord,
   measureDay,
   readEnteredMinutes,
+  readStatus,
   requireShift,
   requireValidDate,
   STATUSES_WITHOUT_TIMES,
   shiftOf,
-  stateOf,
 } from './creation.ts'
 import { writeAttendance } from './history.ts'
 import {
@@ -173,7 +173,7 @@ export function updateAttendanceRecord(ctx: Ctx, id: string, data: Data): Attend
       : textOf(data.shift_id)
         ? requireShift(companyId, textOf(data.shift_id))
         : ensureDefaultWorkShift(companyId)
-  const status = data.status === undefined ? stored.status : stateOf(data.status)
+  const status = data.status === undefined ? stored.status : readStatus(data.status)
   const timeAfter = (column: 'check_in' | 'check_out') => {
     if (data[column] !== undefined) return textOf(data[column])
     return STATUSES_WITHOUT_TIMES.includes(status) ? null : stored[column]

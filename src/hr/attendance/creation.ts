@@ -39,7 +39,7 @@ interface Employee {
 
 /** Statuses that need no check-in time. */
 export const STATUSES_WITHOUT_TIMES = ['ABSENT', 'ON_LEAVE', 'WEEKEND', 'HOLIDAY']
-const STATES = ['PRESENT', 'LATE', 'EXCUSED', ...STATUSES_WITHOUT_TIMES]
+const STATUSES = ['PRESENT', 'LATE', 'EXCUSED', ...STATUSES_WITHOUT_TIMES]
 const SOURCES: readonly Source[] = ['MANUAL', 'CHECK_IN_OUT', 'IMPORT_CONNECTOR', 'LEAVE_SYNC']
 
 export function createAttendanceRecord(ctx: Ctx, data: Data): AttendanceWithHistory {
@@ -57,7 +57,7 @@ export function recordAttendance(ctx: Ctx, data: Data): AttendanceWithHistory {
     const employee = existingEmployee(companyId, data.employee_id)
     const attendance_date = requireValidDate(textOf(data.attendance_date) || companyNow(ctx).date)
     assertWorking(employee, attendance_date)
-    const status = stateOf(data.status)
+    const status = readStatus(data.status)
     const halfDay = halfDayLeaveToReplace(employee, attendance_date, status)
     const shift = shiftOf(companyId, data, employee)
     if (!textOf(data.check_in) && !STATUSES_WITHOUT_TIMES.includes(status))
@@ -172,10 +172,10 @@ export function requireValidDate(date: string): string {
   return date
 }
 
-export function stateOf(value: unknown): string {
-  const state = textOf(value).toUpperCase() || 'PRESENT'
-  if (!STATES.includes(state)) throw new Refusal(`حالة الحضور (${state}) غير صالحة.`)
-  return state
+export function readStatus(value: unknown): string {
+  const status = textOf(value).toUpperCase() || 'PRESENT'
+  if (!STATUSES.includes(status)) throw new Refusal(`حالة الحضور (${status}) غير صالحة.`)
+  return status
 }
 
 export function measureDay(employeeId: string, day: WorkingDay): DayFigures {

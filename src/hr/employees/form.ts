@@ -8,18 +8,18 @@ import type { Data } from '../requests.ts'
 import type { EmployeeRow } from './employees.ts'
 
 const EMPLOYMENT_TYPES = ['FULL_TIME', 'PART_TIME', 'CONTRACT', 'TEMPORARY', 'PROBATION']
-const STATES = ['ACTIVE', 'ON_LEAVE', 'TERMINATED']
+const STATUSES = ['ACTIVE', 'ON_LEAVE', 'TERMINATED']
 
 /**
  * The values of a form except name and code. Fields missing from the form stay as stored, or get a default
  * for a new employee.
  */
 export function valuesOf(companyId: string, data: Data, stored?: EmployeeRow): Row {
-  const text = (value: unknown, usual = '') =>
-    value === undefined && stored ? undefined : textOf(value) || usual
+  const text = (value: unknown, fallback = '') =>
+    value === undefined && stored ? undefined : textOf(value) || fallback
   const oneOf = (known: readonly string[], value: unknown) =>
     known.find((word) => word === value) ?? (stored ? undefined : known[0])
-  const status = oneOf(STATES, data.status)
+  const status = oneOf(STATUSES, data.status)
   return {
     national_id: nationalIdOf(companyId, data, stored),
     ...departmentOf(companyId, data, stored),
@@ -108,28 +108,28 @@ function departmentOf(companyId: string, data: Data, stored?: EmployeeRow): Row 
     if (id || (data.department_id === undefined && data.department === undefined)) return {}
     if (data.department_id !== undefined) return { department_id: null, department: text }
   }
-  const isCalled = !id && text !== ANY_DEPARTMENT
+  const isNamed = !id && text !== ANY_DEPARTMENT
   return {
     department: text,
-    department_id: isCalled ? findPlaceByName('departments', 'name', companyId, text) : null,
+    department_id: isNamed ? findPlaceByName('departments', 'name', companyId, text) : null,
   }
 }
 
 function positionOf(companyId: string, data: Data, stored?: EmployeeRow): Row {
   const id = textOf(data.position_id)
-  const held = findOwned<{ id: string; title: string }>('positions', companyId, id)
-  if (held) return { position_id: held.id, position: held.title, job_title: held.title }
+  const linked = findOwned<{ id: string; title: string }>('positions', companyId, id)
+  if (linked) return { position_id: linked.id, position: linked.title, job_title: linked.title }
   const position = textOf(data.position) || textOf(data.job_title) || ANY_POSITION
   const texts = { position, job_title: textOf(data.job_title) || position }
   if (stored) {
-    const isSaid = data.position !== undefined || data.job_title !== undefined
-    if (id || (data.position_id === undefined && !isSaid)) return {}
+    const isSent = data.position !== undefined || data.job_title !== undefined
+    if (id || (data.position_id === undefined && !isSent)) return {}
     if (data.position_id !== undefined) return { position_id: null, ...texts }
   }
-  const isCalled = !id && position !== ANY_POSITION
+  const isNamed = !id && position !== ANY_POSITION
   return {
     ...texts,
-    position_id: isCalled ? findPlaceByName('positions', 'title', companyId, position) : null,
+    position_id: isNamed ? findPlaceByName('positions', 'title', companyId, position) : null,
   }
 }
 

@@ -121,9 +121,9 @@ export function recalculateEmployeeLeaveBalance(
   return readBalances(companyId, key)[0]
 }
 
-function refreshBalances(companyId: string, scope: BalanceScope, who = 'TRUE'): void {
+function refreshBalances(companyId: string, scope: BalanceScope, employeeCondition = 'TRUE'): void {
   db.transaction(() => {
-    grantMissingDays(companyId, scope, `${who} AND type.is_active = 1`)
+    grantMissingDays(companyId, scope, `${employeeCondition} AND type.is_active = 1`)
     recomputeBalances(companyId, scope)
   })
 }
@@ -134,18 +134,18 @@ function refreshBalances(companyId: string, scope: BalanceScope, who = 'TRUE'): 
  */
 function grantMissingDays(companyId: string, scope: BalanceScope, condition = 'TRUE'): void {
   const { year, employee_id, leave_type_id } = scope
-  const who = and(equal('employee.id', employee_id), equal('type.id', leave_type_id))
+  const scopeCondition = and(equal('employee.id', employee_id), equal('type.id', leave_type_id))
   const ungranted = db.all<Entitlement & { id: string | null; employee_id: string; leave_type_id: string }>(
     `SELECT balance.id, employee.id AS employee_id, type.id AS leave_type_id, type.is_paid,
        type.annual_entitlement_days, type.accrual_method, type.accrual_rate_per_month
      FROM employees employee JOIN leave_types type ON type.company_id = employee.company_id
      LEFT JOIN employee_leave_balances balance ON balance.company_id = employee.company_id
        AND balance.employee_id = employee.id AND balance.leave_type_id = type.id AND balance.year = ?
-     WHERE employee.company_id = ? AND ${condition} AND ${who.sql}
+     WHERE employee.company_id = ? AND ${condition} AND ${scopeCondition.sql}
        AND (balance.id IS NULL OR (balance.accrued_days = 0 AND balance.manual_adjustment_days = 0))`,
     year,
     companyId,
-    ...who.params,
+    ...scopeCondition.params,
   )
   for (const { id, employee_id, leave_type_id, ...entitlement } of ungranted) {
     const accrued_days = accruedDays(entitlement, 0)

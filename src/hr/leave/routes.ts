@@ -2,7 +2,7 @@ import type { Ctx } from '../../http/context.ts'
 import { endpoint } from '../../http/endpoint.ts'
 import { can } from '../../http/guards.ts'
 import { readTextField } from '../../http/requestFields.ts'
-import { type Row, row } from '../../http/routes.ts'
+import { type Route, row } from '../../http/routes.ts'
 import { getEmployeeLeaveBalances, getLeaveYears } from './balances.ts'
 import { approveLeaveRequest, rejectLeaveRequest, reverseLeaveRequest } from './decisions.ts'
 import { runLeaveAccrual, upsertEmployeeLeaveBalance } from './grants.ts'
@@ -37,7 +37,7 @@ const reverse = endpoint((ctx) => reverseLeaveRequest(ctx, ctx.params.id, ctx.bo
   message: 'تم إلغاء / عكس طلب الإجازة واستعادة الرصيد مع حفظ السجل التاريخي.',
 })
 
-export const leaveRows: Row[] = [
+export const leaveRows: Route[] = [
   row(
     'GET',
     types(),

@@ -34,7 +34,7 @@ export interface Master {
   basic_salary_max?: number
 }
 
-interface OtherTexts {
+interface NameRefusals {
   missingName: string
   nameTaken(name: string): string
   codeTaken(code: string): string
@@ -64,8 +64,8 @@ export interface MasterList {
   messages: {
     missing: string
     missingCode: string
-    created: OtherTexts
-    changed: OtherTexts
+    created: NameRefusals
+    changed: NameRefusals
     hasEmployees(name: string, count: number): string
     hasPositions?(name: string, count: number): string
     /** Only departments have payroll runs. */
@@ -171,14 +171,15 @@ export const POSITIONS: MasterList = {
 /** The manager's name is that of the linked employee, unless the form sends another one. */
 function managerOf(companyId: string, data: Data, stored?: Master): Row {
   const typed = optionalText(data.manager_name)
-  const said = stored ? typed : typed || undefined
-  if (data.manager_id === undefined) return { manager_name: said === undefined ? stored?.manager_name : said }
+  const sentName = stored ? typed : typed || undefined
+  if (data.manager_id === undefined)
+    return { manager_name: sentName === undefined ? stored?.manager_name : sentName }
 
   const sent = textOf(data.manager_id)
   const find = (id: unknown) => findOwned<{ id: string; name: string }>('employees', companyId, id)
   const manager = find(sent)
   const manager_id = manager?.id ?? null
-  if (said !== undefined) return { manager_id, manager_name: said }
+  if (sentName !== undefined) return { manager_id, manager_name: sentName }
   if (manager)
     return {
       manager_id,

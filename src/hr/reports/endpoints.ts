@@ -1,6 +1,6 @@
 import type { Ctx } from '../../http/context.ts'
 import { endpoint } from '../../http/endpoint.ts'
-import type { Run } from '../../http/routes.ts'
+import type { Handler } from '../../http/routes.ts'
 import { getManufacturingLaborReport } from './labor.ts'
 import { getEmployeeLedgerActivityReport } from './ledger.ts'
 import {
@@ -17,7 +17,7 @@ type Report = (companyId: string, filters: ReportFilters, actor: Ctx) => object
  * The endpoint of a report. `names` lists its filters, separated by spaces; `renamed` gives the query
  * parameters that are named differently.
  */
-const reportEndpoint = (read: Report, names: string, renamed: Record<string, string> = {}): Run =>
+const reportEndpoint = (read: Report, names: string, renamed: Record<string, string> = {}): Handler =>
   endpoint((ctx) => {
     const sources = Object.fromEntries(names.split(' ').map((name) => [name, renamed[name] ?? name]))
     const filters = Object.entries(sources).map(([name, source]) => [name, ctx.query[source] || null])
@@ -27,7 +27,7 @@ const reportEndpoint = (read: Report, names: string, renamed: Record<string, str
 const DATES = { date_from: 'from_date', date_to: 'to_date' }
 
 /** The endpoints of the staff reports. No route uses them. */
-export const staffReports: Record<string, Run> = {
+export const staffReports: Record<string, Handler> = {
   getEmployeeRegisterReport: reportEndpoint(getEmployeeRegisterReport, 'search department_id status'),
   getEmployeeHistoryReport: endpoint((ctx) => getEmployeeHistoryReport(ctx.companyId, ctx.params.id, ctx)),
   getHeadcountReport: endpoint((ctx) => getHeadcountReport(ctx.companyId, {}, ctx)),

@@ -3,7 +3,7 @@ import { bookDecimals } from '../../company/localization.ts'
 import { db } from '../../db/connections.ts'
 import { and, equal, inList, not, type SqlClause } from '../../db/sql.ts'
 import { KNOWN_CODE } from '../../ledger/chart/accounts.ts'
-import { repeatedEntries } from '../../ledger/journal/repeated.ts'
+import { repeatedOpenings } from '../../ledger/journal/repeated.ts'
 import { dateCondition, type Movement, movementsIn } from '../../ledger/journal/scope.ts'
 import { COUNTED_ENTRY } from '../../ledger/journal/writer.ts'
 import type { Actor } from '../access.ts'
@@ -41,7 +41,7 @@ export function getEmployeeLedgerActivityReport(
     const staff = staffAccounts(companyId, filters.employee_id)
     const decimals = bookDecimals(companyId)
     const accountIds = staff.map(({ account_id }) => account_id)
-    const repeated = repeatedEntries(companyId)
+    const repeated = repeatedOpenings(companyId)
     const entries = and(
       { sql: `je.company_id = ? AND ${COUNTED_ENTRY('je')}`, params: [companyId] },
       inList('line.account_id', accountIds),

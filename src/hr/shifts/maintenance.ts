@@ -140,10 +140,10 @@ function codeOf(companyId: string, data: Data, stored?: WorkShift): string {
 
 /** Fields missing from the form keep the stored value, or get the default of a new shift. */
 function valuesOf(data: Data, stored?: WorkShift): Row {
-  const usual = stored ?? { ...DEFAULT_SCHEDULE, break_minutes: 60 }
+  const current = stored ?? { ...DEFAULT_SCHEDULE, break_minutes: 60 }
   const minutes = (
     ['break_minutes', 'grace_in_minutes', 'grace_out_minutes', 'overtime_threshold_minutes'] as const
-  ).map((column) => [column, data[column] === undefined ? usual[column] : wholeMinutes(data[column])])
+  ).map((column) => [column, data[column] === undefined ? current[column] : wholeMinutes(data[column])])
   return {
     ...timesOf(data, stored),
     ...Object.fromEntries(minutes),
@@ -165,8 +165,8 @@ function timesOf(data: Data, stored?: WorkShift): Row {
   const end_time = timeOf('end_time', 'وقت نهاية الوردية')
   const isKept = stored && data.start_time === undefined && data.end_time === undefined
   const detected = isKept ? stored.is_overnight : Number(end_time < start_time)
-  const said = flag(data.is_overnight)
-  const is_overnight = stored ? (said ?? detected) : said || detected
+  const sentFlag = flag(data.is_overnight)
+  const is_overnight = stored ? (sentFlag ?? detected) : sentFlag || detected
   if (!is_overnight && end_time <= start_time)
     throw new Refusal((stored ? TEXTS.stored : TEXTS.new).endsBeforeStart)
 
@@ -177,12 +177,12 @@ function timesOf(data: Data, stored?: WorkShift): Row {
 
 /** If the form sends working days but no weekend, all other days become the weekend. */
 function daysOf(data: Data, stored?: WorkShift): Row {
-  const said = dayList(data.working_days, stored)
-  const working = said ?? stored?.working_days_list ?? WORKING_DAYS
+  const sentDays = dayList(data.working_days, stored)
+  const working = sentDays ?? stored?.working_days_list ?? WORKING_DAYS
   if (working.length === 0) throw new Refusal((stored ? TEXTS.stored : TEXTS.new).idle)
   const others = WEEK.filter((day) => !working.includes(day))
   const weekend =
-    dayList(data.weekend_days, stored) ?? (said ? undefined : stored?.weekend_days_list) ?? others
+    dayList(data.weekend_days, stored) ?? (sentDays ? undefined : stored?.weekend_days_list) ?? others
   return { working_days: JSON.stringify(working), weekend_days: JSON.stringify(weekend) }
 }
 

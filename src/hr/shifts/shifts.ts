@@ -99,12 +99,12 @@ const parseShiftRow = <Row extends ShiftRow>(row: Row): Row & Shift => ({
   weekend_days_list: storedDays(row.weekend_days, DEFAULT_SCHEDULE.weekend_days_list),
 })
 
-function storedDays(text: string, usual: readonly DayCode[]): DayCode[] {
+function storedDays(text: string, fallback: readonly DayCode[]): DayCode[] {
   try {
     const days: unknown = JSON.parse(text)
-    return Array.isArray(days) ? days : [...usual]
+    return Array.isArray(days) ? days : [...fallback]
   } catch {
-    return [...usual]
+    return [...fallback]
   }
 }
 

@@ -18,7 +18,7 @@ export interface DeletionSafety {
 /** A column that refers to accounts, and the reason against deletion. `{n}` stands for the number of rows. */
 type AccountReference = readonly [table: string, column: string, reason: string]
 
-const LINES: AccountReference = [
+const JOURNAL_LINES: AccountReference = [
   'journal_lines',
   'account_id',
   'لا يمكن حذف الحساب لوجود {n} حركة/قيد محاسبي مسجل عليه في دفتر اليومية العامة (طبقاً للمعايير المحاسبية لا يجوز حذف حسابات ذات حركة).',
@@ -42,10 +42,10 @@ export function checkAccountDeletionSafety(companyId: string, id: string): Delet
     isRoot(stored) &&
       'لا يمكن حذف أو تعطيل الحسابات الجذرية الرئيسية للنظام (1، 2، 3، 4) لأنها تمثل ركائز القوائم المالية الأساسية.',
     childrenReason(id),
-    holdersReason(id, LINES),
+    referenceReason(id, JOURNAL_LINES),
     Math.abs(stored.balance) > 0.001 &&
       `لا يمكن حذف الحساب لأن رصيده الحالي غير صفري (${stored.balance.toLocaleString('en-US')} ${currencyName(companyId)}). يجب تسوية وتصفية الرصيد قبل الحذف.`,
-    ...ACCOUNT_REFERENCES.map((holders) => holdersReason(id, holders)),
+    ...ACCOUNT_REFERENCES.map((reference) => referenceReason(id, reference)),
   ].filter((reason) => reason !== false)
 
   const { code, name_ar, name_en, balance, is_active, is_system, is_parent, is_posting } = stored
@@ -69,7 +69,7 @@ function childrenReason(id: string): string | false {
   )
 }
 
-function holdersReason(id: string, [table, column, reason]: AccountReference): string | false {
+function referenceReason(id: string, [table, column, reason]: AccountReference): string | false {
   const sql = `SELECT COUNT(*) AS count FROM ${identifier(table)} WHERE ${identifier(column)} = ?`
   const count = db.get<{ count: number }>(sql, id)?.count ?? 0
   return count > 0 && reason.replace('{n}', String(count))

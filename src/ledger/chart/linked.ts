@@ -45,12 +45,12 @@ export function ensureLinkedAccount(
 ): Account | undefined {
   const holder = readHolder(companyId, KINDS[kind].table, idOrHolder)
   if (!holder) return undefined
-  const claim = accountRequest(companyId, KINDS[kind], holder)
-  const linked = linkedAccount(claim)
-  if (linked) return syncWithHolder(claim, linked)
+  const request = accountRequest(companyId, KINDS[kind], holder)
+  const linked = linkedAccount(request)
+  if (linked) return syncWithHolder(request, linked)
   return db.transaction(() => {
-    const account = takenOverAccount(claim) ?? accountWithSameName(claim) ?? newAccount(claim)
-    link(claim, account)
+    const account = takenOverAccount(request) ?? accountWithSameName(request) ?? newAccount(request)
+    link(request, account)
     return account
   })
 }
@@ -80,10 +80,10 @@ function accountRequest(companyId: string, kind: Kind, holder: Holder): AccountR
   return { companyId, kind, holder, names: name ? names : undefined, parent }
 }
 
-function linkedAccount(claim: AccountRequest): Account | undefined {
-  const { companyId, kind, holder, parent } = claim
+function linkedAccount(request: AccountRequest): Account | undefined {
+  const { companyId, kind, holder, parent } = request
   const account = getAccount(companyId, holder[kind.link])
-  if (!account || isGuaranteed(knownCode(account)) || (kind.neverShared && isTaken(claim, account)))
+  if (!account || isGuaranteed(knownCode(account)) || (kind.neverShared && isTaken(request, account)))
     return undefined
   return kind.takesOver ? renumberOldInventory(account, holder, parent.id) : account
 }
@@ -94,28 +94,28 @@ function isTaken({ kind: { table, link }, holder }: AccountRequest, { id }: Acco
 
 function syncWithHolder({ kind, holder, names, parent }: AccountRequest, account: Account): Account {
   const balance = numberOrZero(holder.balance)
-  const isOtherBalance = holder.balance !== undefined && Math.abs(account.balance - balance) > 0.001
+  const hasNewBalance = holder.balance !== undefined && Math.abs(account.balance - balance) > 0.001
   const values: Record<Kind['syncedWithHolder'][number], Partial<Account> | undefined> = {
     name: account.name_ar === names?.name_ar ? undefined : names,
     parent: { parent_id: parent.id },
     posting: POSTING,
   }
-  const kept = kind.balance && isOtherBalance ? { balance } : undefined
+  const newBalance = kind.balance && hasNewBalance ? { balance } : undefined
   const wanted: Partial<Account> = Object.assign(
     {},
     ...kind.syncedWithHolder.map((value) => values[value]),
-    kept,
+    newBalance,
   )
   return correctAccount(account, wanted)
 }
 
-function takenOverAccount(claim: AccountRequest): Account | undefined {
-  const { companyId, kind, holder, parent } = claim
+function takenOverAccount(request: AccountRequest): Account | undefined {
+  const { companyId, kind, holder, parent } = request
   for (const code of kind.takesOver?.(holder) ?? []) {
     const account = getKnownAccount(companyId, code)
-    if (!account || isTaken(claim, account)) continue
+    if (!account || isTaken(request, account)) continue
     if (code === OLD_INVENTORY) return renumberOldInventory(account, holder, parent.id)
-    return syncWithHolder(claim, account)
+    return syncWithHolder(request, account)
   }
   return undefined
 }

@@ -3,7 +3,7 @@ import { endpoint, sendFailure } from '../../http/endpoint.ts'
 import { sendJson, sendSuccess } from '../../http/envelope.ts'
 import { can } from '../../http/guards.ts'
 import { Refusal } from '../../http/refusal.ts'
-import { type Row, row } from '../../http/routes.ts'
+import { type Route, row } from '../../http/routes.ts'
 import { getAccount } from './accounts.ts'
 import { reconcileAccountBalances } from './balances.ts'
 import { checkAccountDeletionSafety } from './deletion.ts'
@@ -30,7 +30,7 @@ const chartPaths = (rest = ''): string[] => [`accounts${rest}`, `chart-of-accoun
 
 const ownMessage = ({ message }: { message: string }): string => message
 
-export const accountRows: Row[] = [
+export const accountRows: Route[] = [
   row(
     'GET',
     'accounts/hierarchy',
@@ -119,7 +119,7 @@ export const accountRows: Row[] = [
   ),
 ]
 
-export const lookupRows: Row[] = [
+export const lookupRows: Route[] = [
   row(
     'GET',
     'lookup',

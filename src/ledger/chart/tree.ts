@@ -1,7 +1,7 @@
 import { groupDigits, round } from '../../../core/numbers.ts'
 import { type CompanyLocalization, getCompanyLocalizationConfig } from '../../company/localization.ts'
 import { db } from '../../db/connections.ts'
-import { repeatedEntries } from '../journal/repeated.ts'
+import { repeatedOpenings } from '../journal/repeated.ts'
 import { dateCondition, movementsByAccount, subtractMovements } from '../journal/scope.ts'
 import { normalSide } from '../journal/writer.ts'
 import type { Account } from './accounts.ts'
@@ -88,7 +88,7 @@ export function getAccounts(
 
 /** Over all years, subtracts opening entries that repeat the balances of earlier years. */
 function withoutRepeatedOpenings(companyId: string, books: Books, day?: string): Books {
-  const repeated = books.year ? undefined : repeatedEntries(companyId)
+  const repeated = books.year ? undefined : repeatedOpenings(companyId)
   if (!repeated) return books
   return {
     ...books,

@@ -1,4 +1,4 @@
-import { placeStockMoves } from '../../db/backfills.ts'
+import { fillMoveDatesAndYears } from '../../db/backfills.ts'
 import { repairColumns } from '../../db/columnRepairs.ts'
 import type { Connection } from '../../db/connection.ts'
 import { db } from '../../db/connections.ts'
@@ -24,7 +24,7 @@ export function ensureFiscalStockColumns(): void {
         name: 'stock_moves',
         indexes: ['idx_stock_moves_fy_date (company_id, fiscal_year_id, move_date)'],
       })
-      placeStockMoves(file)
+      fillMoveDatesAndYears(file)
     })
     if (isLasting && REPAIRED_TABLES.every((table) => hasTable(file, table))) repaired.add(file)
   } catch {

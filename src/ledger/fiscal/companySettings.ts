@@ -10,7 +10,7 @@ import {
   yearBefore,
 } from './context.ts'
 
-function effectiveYear(companyId: string) {
+function effectiveYearForPages(companyId: string) {
   const year = getEffectiveFiscalYear(companyId)
   return year && { ...year, follows_another: yearBefore(year) !== undefined }
 }
@@ -19,7 +19,7 @@ function effectiveYear(companyId: string) {
 extendSettings({
   read(companyId) {
     const active = getActiveFiscalYearRecord(companyId)
-    const effective = effectiveYear(companyId)
+    const effective = effectiveYearForPages(companyId)
     return {
       ...(active && { current_fiscal_year: active, current_fiscal_year_id: active.id }),
       ...(effective && { effective_fiscal_year: effective, effective_fiscal_year_id: effective.id }),

@@ -113,7 +113,7 @@ export interface YearChange {
   to?: FiscalYear
 }
 
-type YearChangeListener = (turn: YearChange) => void
+type YearChangeListener = (change: YearChange) => void
 const yearChangeListeners: YearChangeListener[] = []
 
 /** The listener runs whenever the company's active year changes, inside the same transaction. */
@@ -121,8 +121,8 @@ export function onYearChange(work: YearChangeListener): void {
   yearChangeListeners.push(work)
 }
 
-export function notifyYearChange(turn: YearChange): void {
-  for (const work of yearChangeListeners) work(turn)
+export function notifyYearChange(change: YearChange): void {
+  for (const work of yearChangeListeners) work(change)
 }
 
 export function flagActive(companyId: string, yearId: string): void {
@@ -142,8 +142,8 @@ export function getEffectiveFiscalYear(companyId: string, yearId?: string | null
 
 export function effectiveYear(calendar: Calendar, yearId?: string | null): EffectiveYear | undefined {
   const { years, named } = calendar
-  const asked = years.find(({ id }) => id === yearId)
-  if (asked) return { ...asked, is_viewing: !isActive(asked) || !isOpen(asked) }
+  const requested = years.find(({ id }) => id === yearId)
+  if (requested) return { ...requested, is_viewing: !isActive(requested) || !isOpen(requested) }
 
   const active = activeYear(calendar)
   const viewed = years.find(({ id }) => id === named[VIEWED_YEAR])

@@ -69,8 +69,8 @@ function periodsWithEntries(yearId: string): Set<string> {
 }
 
 /** Carries out a plan. `ctx` is missing if the system itself splits the year. */
-export function splitYear(year: YearToSplit, layout: PeriodPlan, ctx?: Ctx): GenerationResult {
-  const { frequency, kept, removed, added } = layout
+export function splitYear(year: YearToSplit, plan: PeriodPlan, ctx?: Ctx): GenerationResult {
+  const { frequency, kept, removed, added } = plan
   const totalPeriods = kept.length + added.length
   db.transaction(() => {
     updateRow('fiscal_years', year.id, { period_frequency: frequency })

@@ -37,8 +37,8 @@ export function requireOpenPeriod(
   options: PeriodOptions,
 ): YearAndPeriod {
   const day = date || getLocalDateString()
-  const place = findYearAndPeriod(ctx.companyId, day, options)
-  const { fiscalYear, period } = place
+  const found = findYearAndPeriod(ctx.companyId, day, options)
+  const { fiscalYear, period } = found
   if (fiscalYear.is_closed) {
     throw new Refusal(
       `السنة المالية (${fiscalYear.name}) مغلقة بالكامل. لا يمكن ترحيل قيود في سنة مالية مغلقة.`,
@@ -56,7 +56,7 @@ export function requireOpenPeriod(
     )
   }
   assertPeriodAllows(ctx, period, options)
-  return place
+  return found
 }
 
 /**
@@ -74,10 +74,10 @@ function findYearAndPeriod(companyId: string, day: string, options: PeriodOption
   if (year && !contains(year, day)) throw outsideYearRefusal(companyId, year, day, options)
 
   if (options.periodId) return givenPeriod(companyId, options.periodId, year)
-  const place = year
+  const found = year
     ? { fiscalYear: year, period: periodFor(year, day, options) }
     : ensureFiscalYearAndPeriods(companyId, day)
-  const { fiscalYear, period } = place
+  const { fiscalYear, period } = found
   if (!period) {
     throw new Refusal(
       `لا توجد فترة محاسبية معرفة تغطي تاريخ العملية (${day}) ضمن السنة المالية (${year ? rangeText(year) : fiscalYear.name}). يرجى مراجعة وتوليد الفترات المحاسبية من شاشة إدارة السنوات والفترات المالية.`,
@@ -149,12 +149,12 @@ function assertPeriodAllows(ctx: Ctx, { id, name, status }: AccountingPeriod, op
       `الفترة المحاسبية (${name}) مقفلة نهائياً (LOCKED). يحظر تماماً ترحيل أو تعديل أو إضافة أي قيود في فترة مقفلة.`,
     )
   }
-  const against = status === 'CLOSED' && approvalError(ctx, id, options)
-  if (!against) return
+  const error = status === 'CLOSED' && approvalError(ctx, id, options)
+  if (!error) return
   const canBeApproved = options.withApproval && getProtectionConfig(ctx.companyId).enabled
   throw new Refusal(
     `الفترة المحاسبية (${name}) مغلقة. لا يمكن ترحيل قيود في فترة مالية مغلقة إلا بعد إعادة فتح الفترة${canBeApproved ? ' أو اعتماد إداري مصرح به' : ''}. يعيد فتحها مدير الشركة أو المدير العام من «المالية ← السنوات والفترات المالية».`,
-    { code: against.code },
+    { code: error.code },
   )
 }
 

@@ -66,15 +66,15 @@ export function reopenAccountingPeriod(ctx: Ctx, periodId: string, givenReason: 
 export function toggleAccountingPeriodStatus(
   ctx: Ctx,
   periodId: string,
-  asked: unknown,
+  requested: unknown,
 ): PeriodChange | AccountingPeriod {
   const isOpen = () => requirePeriod(ctx.companyId, periodId).status === 'OPEN'
-  const status = asked ? textOf(asked).toUpperCase() : isOpen() ? 'CLOSED' : 'OPEN'
+  const status = requested ? textOf(requested).toUpperCase() : isOpen() ? 'CLOSED' : 'OPEN'
   if (status === 'CLOSED') return closeAccountingPeriod(ctx, periodId)
   if (status === 'OPEN') {
     const { reason, reopen_reason } = ctx.approval
-    const usual = 'إعادة فتح الفترة بواسطة الإدارة'
-    return reopenAccountingPeriod(ctx, periodId, reason || reopen_reason || usual)
+    const defaultReason = 'إعادة فتح الفترة بواسطة الإدارة'
+    return reopenAccountingPeriod(ctx, periodId, reason || reopen_reason || defaultReason)
   }
   if (status !== 'LOCKED') throw new Refusal('حالة الفترة المحاسبية المطلوبة غير صالحة.')
   approve(ctx, periodId, 'LOCKED')
@@ -96,13 +96,13 @@ function setStatus(
   period: AccountingPeriod,
   status: Status,
   facts?: object,
-  why?: object,
+  reason?: object,
 ): AccountingPeriod {
   db.transaction(() => {
     updateRow('accounting_periods', period.id, { status })
     auditPeriod(ctx, ACTIONS[status], period.id, {
       oldValues: { ...facts, status: period.status },
-      newValues: { ...facts, status, ...why },
+      newValues: { ...facts, status, ...reason },
     })
   })
   return requirePeriod(ctx.companyId, period.id)

@@ -20,7 +20,7 @@ interface Gate {
    * - PERIOD: also the period of the day. It is created if missing, and assigned to the entry.
    * - KNOWN_PERIOD: year and period, as far as they exist.
    */
-  asks: 'NOTHING' | 'YEAR' | 'PERIOD' | 'KNOWN_PERIOD'
+  requires: 'NOTHING' | 'YEAR' | 'PERIOD' | 'KNOWN_PERIOD'
   /** A plan posts nothing and appears in no list of a year, so its year may still be missing. */
   isPlan?: true
   /** Replaces the default message for a closed year, and for a closed period with KNOWN_PERIOD. */
@@ -30,62 +30,62 @@ interface Gate {
 /** What must be open on the day of a document, by kind of operation. */
 const GATES = {
   // Drafts and plans move nothing yet. Posting them is checked separately.
-  TRADE_DRAFT: { asks: 'YEAR' },
-  PRODUCTION_PLAN: { asks: 'YEAR', isPlan: true },
-  PRODUCTION_RELEASE: { asks: 'KNOWN_PERIOD', isPlan: true },
+  TRADE_DRAFT: { requires: 'YEAR' },
+  PRODUCTION_PLAN: { requires: 'YEAR', isPlan: true },
+  PRODUCTION_RELEASE: { requires: 'KNOWN_PERIOD', isPlan: true },
 
   // The company itself chooses the day. A closed month has been reported with its sales and returns.
-  SALES_INVOICE: { asks: 'PERIOD' },
-  SALES_RETURN: { asks: 'PERIOD' },
-  PURCHASE_RETURN: { asks: 'PERIOD' },
+  SALES_INVOICE: { requires: 'PERIOD' },
+  SALES_RETURN: { requires: 'PERIOD' },
+  PURCHASE_RETURN: { requires: 'PERIOD' },
 
   // Others determine the day and may report it late: the supplier, the bank, or a stocktaking.
-  PURCHASE_INVOICE: { asks: 'YEAR' },
-  VOUCHER: { asks: 'YEAR' },
-  STOCK: { asks: 'YEAR' },
+  PURCHASE_INVOICE: { requires: 'YEAR' },
+  VOUCHER: { requires: 'YEAR' },
+  STOCK: { requires: 'YEAR' },
 
   // The money has already been spent, whatever has been closed since.
-  EXPENSE: { asks: 'NOTHING' },
+  EXPENSE: { requires: 'NOTHING' },
 
   // Production may run before the company has a fiscal year, and does not create one.
-  PRODUCTION_ORDER: { asks: 'KNOWN_PERIOD' },
+  PRODUCTION_ORDER: { requires: 'KNOWN_PERIOD' },
   // Ending an order posts labour and overhead that have not been recorded yet.
-  PRODUCTION_END: { asks: 'YEAR' },
+  PRODUCTION_END: { requires: 'YEAR' },
 
   // A closed month has been reported with the value of its goods.
   COST_CHANGE: {
-    asks: 'KNOWN_PERIOD',
+    requires: 'KNOWN_PERIOD',
     refusal: 'لا يمكن تغيير تكلفة صنف له رصيد، لأن الفترة المحاسبية الحالية مغلقة.',
   },
 
   // Manual entries are first checked for a closed year, and then, as ENTRY, for their period.
   ENTRY_CREATION: {
-    asks: 'YEAR',
+    requires: 'YEAR',
     refusal: 'لا يمكن إنشاء أو تسجيل قيود يومية أو قيود تسوية في سنة مالية مغلقة.',
   },
   ENTRY_POSTING: {
-    asks: 'YEAR',
+    requires: 'YEAR',
     refusal: 'لا يمكن ترحيل قيود يومية أو قيود تسوية في سنة مالية مغلقة.',
   },
-  ENTRY: { asks: 'PERIOD' },
+  ENTRY: { requires: 'PERIOD' },
   // A mistake in a closed month must remain correctable.
-  ENTRY_REVERSAL: { asks: 'YEAR', refusal: 'لا يمكن عكس أو تعديل قيود يومية في سنة مالية مغلقة.' },
+  ENTRY_REVERSAL: { requires: 'YEAR', refusal: 'لا يمكن عكس أو تعديل قيود يومية في سنة مالية مغلقة.' },
 
   // Payroll and advance entries also pass ENTRY, which requires an open period.
   PAYROLL_RUN: {
-    asks: 'YEAR',
+    requires: 'YEAR',
     isPlan: true,
     refusal: 'لا يمكن إنشاء مسير رواتب في سنة مالية مغلقة.',
   },
-  PAYROLL_POSTING: { asks: 'YEAR', refusal: 'لا يمكن ترحيل مسير رواتب في سنة مالية مغلقة.' },
-  PAYROLL_SETTLEMENT: { asks: 'YEAR', refusal: 'لا يمكن صرف مسير رواتب في سنة مالية مغلقة.' },
-  PAYROLL_REVERSAL: { asks: 'YEAR', refusal: 'لا يمكن عكس أو إلغاء مسير رواتب في سنة مالية مغلقة.' },
+  PAYROLL_POSTING: { requires: 'YEAR', refusal: 'لا يمكن ترحيل مسير رواتب في سنة مالية مغلقة.' },
+  PAYROLL_SETTLEMENT: { requires: 'YEAR', refusal: 'لا يمكن صرف مسير رواتب في سنة مالية مغلقة.' },
+  PAYROLL_REVERSAL: { requires: 'YEAR', refusal: 'لا يمكن عكس أو إلغاء مسير رواتب في سنة مالية مغلقة.' },
   ADVANCE_REQUEST: {
-    asks: 'YEAR',
+    requires: 'YEAR',
     isPlan: true,
     refusal: 'لا يمكن تسجيل طلب سلفة موظف في سنة مالية مغلقة.',
   },
-  ADVANCE_DISBURSEMENT: { asks: 'YEAR', refusal: 'لا يمكن صرف سلفة موظف في سنة مالية مغلقة.' },
+  ADVANCE_DISBURSEMENT: { requires: 'YEAR', refusal: 'لا يمكن صرف سلفة موظف في سنة مالية مغلقة.' },
 } satisfies Record<string, Gate>
 
 export type GateKind = keyof typeof GATES
@@ -111,10 +111,10 @@ export function assertOpenFor<Kind extends GateKind>(
     assertInYear(ctx.companyId, date)
     ctx.writtenDays?.add(date.slice(0, 10))
   }
-  if (gate.asks === 'PERIOD') return requireOpenPeriod(ctx as Ctx, date, options)
-  if (gate.asks === 'KNOWN_PERIOD')
+  if (gate.requires === 'PERIOD') return requireOpenPeriod(ctx as Ctx, date, options)
+  if (gate.requires === 'KNOWN_PERIOD')
     return findExistingPeriod(ctx.companyId, date ?? ctx.clientLocalDate, gate.refusal)
-  if (gate.asks === 'YEAR') assertYearOpen(ctx.companyId, date, gate.refusal)
+  if (gate.requires === 'YEAR') assertYearOpen(ctx.companyId, date, gate.refusal)
   return {}
 }
 

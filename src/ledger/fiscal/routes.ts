@@ -1,7 +1,7 @@
 import type { Ctx } from '../../http/context.ts'
 import { endpoint } from '../../http/endpoint.ts'
 import { can } from '../../http/guards.ts'
-import { type Row, type Run, row } from '../../http/routes.ts'
+import { type Handler, type Route, row } from '../../http/routes.ts'
 import { clearViewingFiscalYear, setActiveFiscalYear, viewFiscalYear } from './activeYear.ts'
 import { closeFiscalYear, reopenFiscalYear } from './closing.ts'
 import { getActiveFiscalYear, requireFiscalYear } from './context.ts'
@@ -26,13 +26,13 @@ const canViewStatus = can(VIEW, 'accounting.report.view')
 const canCreate = can('accounting.journal.create')
 const canEdit = can('accounting.journal.edit')
 
-const changePeriod = (change: (ctx: Ctx, periodId: string) => PeriodChange): Run =>
+const changePeriod = (change: (ctx: Ctx, periodId: string) => PeriodChange): Handler =>
   endpoint((ctx) => change(ctx, ctx.params.id), {
     data: ({ period }) => period,
     message: ({ message }) => message,
   })
 
-export const fiscalRows: Row[] = [
+export const fiscalRows: Route[] = [
   row(
     'GET',
     'fiscal-years',

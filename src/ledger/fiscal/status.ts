@@ -45,7 +45,7 @@ export function hasValidFiscalYearConfig(companyId: string, today: string): Fisc
     activeFiscalYear: getActiveFiscalYearRecord(companyId) ?? null,
     isViewingClosed: Boolean(effective?.is_closed),
     periods,
-    currentPeriod: isCurrentDateInside ? periodHolding(periods, today) : null,
+    currentPeriod: isCurrentDateInside ? periodContaining(periods, today) : null,
     isCurrentDateInside,
     todayDate: today,
   }
@@ -69,9 +69,9 @@ export function getFiscalManagementSummary(
   const selected = years.find(({ id }) => id === selectedId) ?? active
   const periods = periodsOfYear(selected.id)
   const counts = countByStatus(periods)
-  const selectedCurrentPeriod = periodHolding(periods, today)
+  const selectedCurrentPeriod = periodContaining(periods, today)
   const isDateInsideActiveFy = contains(active, today)
-  const activePeriod = isDateInsideActiveFy ? periodHolding(periodsOfYear(active.id), today) : null
+  const activePeriod = isDateInsideActiveFy ? periodContaining(periodsOfYear(active.id), today) : null
   return {
     activeFiscalYear: active,
     selectedFiscalYear: selected,
@@ -85,7 +85,7 @@ export function getFiscalManagementSummary(
   }
 }
 
-const periodHolding = (periods: readonly AccountingPeriod[], day: string): AccountingPeriod | null =>
+const periodContaining = (periods: readonly AccountingPeriod[], day: string): AccountingPeriod | null =>
   periods.find((period) => contains(period, day)) ?? null
 
 function countByStatus(periods: readonly AccountingPeriod[]): PeriodCounts {

@@ -12,7 +12,7 @@ import { contains } from './ranges.ts'
  * cancelled on that year's last day; otherwise this year's stock and balances would be wrong. Never earlier
  * than the document itself. If `kind` is given, a day other than today must be open for it.
  */
-export function undoingDay(ctx: Ctx, documentDate: string, kind?: GateKind): string {
+export function defaultCancellationDay(ctx: Ctx, documentDate: string, kind?: GateKind): string {
   const { companyId, clientLocalDate: today } = ctx
   const year = getEffectiveFiscalYear(companyId)
   const last =
@@ -43,7 +43,7 @@ interface UndoneDocument {
  * or a stocktaking already includes it, the cancellation is dated later: on the date of the replacement if
  * both are in the same year, so that a year never gets only half of the correction.
  */
-export function undoingDayOf(
+export function cancellationDay(
   ctx: Ctx,
   { id, date, replacedOn, isCounted }: UndoneDocument,
   kind?: GateKind,
@@ -59,10 +59,10 @@ export function undoingDayOf(
     const isReported = periodsOfYear(own.id).some(
       ({ status, start_date, end_date }) => status !== 'OPEN' && end_date >= date && start_date <= later,
     )
-    const isKnown =
+    const isAlreadyCounted =
       (later > date && (isReported || isCounted?.(later))) ||
       (isOfEarlierYear && !isReplacedInYear && isBroughtForward(own, id))
-    if (!isKnown && isOpen(date)) return date
+    if (!isAlreadyCounted && isOpen(date)) return date
     if (isReplacedInYear && isOpen(later)) return later
   }
   if (isOfEarlierYear && isReplacedInYear) {
@@ -71,5 +71,5 @@ export function undoingDayOf(
   }
   return isOfEarlierYear && !isBroughtForward(own, id) && isOpen(own.end_date)
     ? own.end_date
-    : undoingDay(ctx, date, kind)
+    : defaultCancellationDay(ctx, date, kind)
 }

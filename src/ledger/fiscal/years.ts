@@ -122,11 +122,11 @@ export function updateFiscalYear(ctx: Ctx, yearId: string, data: Record<string, 
   const isDivided = year.periods_count > 0 || !Array.isArray(data.periods)
   const customPeriods = isDivided ? [] : readCustomPeriods(changed, data.periods as unknown[])
   const regeneratePeriods = data.regenerate_periods === true && customPeriods.length === 0
-  const layout = regeneratePeriods && planPeriods({ ...year, ...changed }, changed.period_frequency)
+  const plan = regeneratePeriods && planPeriods({ ...year, ...changed }, changed.period_frequency)
   db.transaction(() => {
     updateRow('fiscal_years', yearId, { ...changed })
     reassignRecords({ ...year, ...changed })
-    if (layout) splitYear(year, layout, ctx)
+    if (plan) splitYear(year, plan, ctx)
     else insertPeriods(year, customPeriods)
     auditYear(ctx, 'UPDATE_FISCAL_YEAR', yearId, {
       oldValues: auditedYear(year),

@@ -49,10 +49,10 @@ export type EntryChanges = Pick<EntryData, 'date' | 'description' | 'lines'>
 type Refusals = Partial<Record<EntryStatus, string>>
 
 export const MISSING_ENTRY = 'قيد اليومية غير موجود.'
-export const POSTED_STAYS =
+export const POSTED_NOT_DELETABLE =
   'لا يمكن حذف القيود المحاسبية المرحلة (POSTED). طبقاً للمعايير المحاسبية، يجب عمل قيد تسوية أو إلغاء القيد.'
 
-const USUAL_DESCRIPTIONS: Readonly<Record<string, string>> = {
+const DEFAULT_DESCRIPTIONS: Readonly<Record<string, string>> = {
   OPENING: 'قيد أرصدة افتتاحية',
   ADJUSTMENT: 'قيد تسوية محاسبية',
 }
@@ -60,9 +60,9 @@ const USUAL_DESCRIPTIONS: Readonly<Record<string, string>> = {
 /** Which approval can open a closed period. None by default. */
 type PeriodApproval = Pick<PeriodOptions, 'withApproval' | 'internal'>
 
-export function createJournalEntry(ctx: Ctx, data: EntryData, consent: PeriodApproval = {}): EntryWithLines {
+export function createJournalEntry(ctx: Ctx, data: EntryData, approval: PeriodApproval = {}): EntryWithLines {
   return db.transaction(() => {
-    const { entry, lines } = checkedEntry(ctx, data, consent)
+    const { entry, lines } = checkedEntry(ctx, data, approval)
     const created = getJournalEntry(ctx.companyId, insertEntry(entry, lines)) as EntryWithLines
     auditEntry(ctx, auditActionOf('CREATE', entry.reference_type), created.id, {
       entryNumber: created.entry_number,
@@ -78,7 +78,7 @@ export function createJournalEntry(ctx: Ctx, data: EntryData, consent: PeriodApp
 function checkedEntry(
   ctx: Ctx,
   data: EntryData,
-  consent: PeriodApproval,
+  approval: PeriodApproval,
 ): { entry: NewEntry; lines: NewLine[] } {
   const { companyId } = ctx
   assertOpenFor(ctx, 'ENTRY_CREATION', data.date)
@@ -93,7 +93,7 @@ function checkedEntry(
     fiscalYearId: data.fiscal_year_id,
     periodId: data.period_id,
     referenceType: postedAs({ reference_type, notes }),
-    ...consent,
+    ...approval,
   })
   const author = authorOf(ctx)
   const entry: NewEntry = {
@@ -101,7 +101,7 @@ function checkedEntry(
     entry_number:
       data.entry_number?.trim() || generateNextJournalEntryNumber(companyId, reference_type, date),
     date,
-    description: (data.description || USUAL_DESCRIPTIONS[reference_type] || 'قيد يومية عام').trim(),
+    description: (data.description || DEFAULT_DESCRIPTIONS[reference_type] || 'قيد يومية عام').trim(),
     reference_type,
     reference_id: data.reference_id,
     status: data.status ?? 'DRAFT',
@@ -126,7 +126,7 @@ export function updateJournalEntry(ctx: Ctx, id: string, changes: EntryChanges):
   const date = validateDate(changes.date) ?? entry.date
   const keepsLines = contentOf(changes.lines) === contentOf(stored.lines)
   if (keepsLines && date === entry.date && description === entry.description) return stored
-  const place = date === entry.date ? {} : yearAndPeriodOf(ctx, entry, date)
+  const yearAndPeriod = date === entry.date ? {} : yearAndPeriodOf(ctx, entry, date)
   const replaced = keepsLines ? undefined : validateLines(companyId, changes.lines)
   if (replaced) assertBalanced(replaced.totals)
 
@@ -138,7 +138,7 @@ export function updateJournalEntry(ctx: Ctx, id: string, changes: EntryChanges):
     readRelated: () => ({ lines: getJournalEntry(companyId, id)?.lines.map(lineText) }),
   }
   return auditChange(ctx, change, () => {
-    updateRow('journal_entries', id, { ...place, date, description })
+    updateRow('journal_entries', id, { ...yearAndPeriod, date, description })
     if (replaced) replaceLines(id, replaced)
     return getJournalEntry(companyId, id) as EntryWithLines
   })
@@ -170,7 +170,7 @@ function replaceLines(id: string, { lines, totals }: ReturnType<typeof validateL
 
 export function deleteJournalEntry(ctx: Ctx, id: string): { success: true; message: string } {
   requireDraft(ctx, 'DELETE_JOURNAL_ENTRY', id, {
-    POSTED: POSTED_STAYS,
+    POSTED: POSTED_NOT_DELETABLE,
     CANCELLED: 'لا يمكن حذف القيود المحاسبية الملغاة أو العكسية.',
   })
   if (isReferenced(db, 'journal_entries', id, ['journal_lines']))

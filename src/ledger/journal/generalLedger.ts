@@ -92,7 +92,7 @@ export async function getGeneralLedger(
 ): Promise<GeneralLedgerResult> {
   const scope = reportScope(companyId, filters)
   const { year = null, dateFrom, dateTo, decimals } = scope
-  const accounts = choosableAccounts(companyId, scope)
+  const accounts = selectableAccounts(companyId, scope)
   const { accountId } = filters
   if (!accountId) {
     const nothing = { openingBalance: 0, totalPeriodDebit: 0, totalPeriodCredit: 0, netMovement: 0 }
@@ -137,7 +137,7 @@ export async function getGeneralLedger(
   }
 }
 
-function choosableAccounts(companyId: string, { year, dateTo }: ReportScope): AccountWithBalance[] {
+function selectableAccounts(companyId: string, { year, dateTo }: ReportScope): AccountWithBalance[] {
   return getAccounts(companyId, dateTo, { fiscalYearId: year?.id ?? 'ALL' }).filter(
     (account) => account.is_posting === 1 || isRollupParent(account),
   )

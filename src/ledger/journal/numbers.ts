@@ -41,11 +41,11 @@ export function generateCountedEntryNumber(companyId: string, prefix: string): s
 /** Returns a number above both the highest existing one and the number of counted entries. */
 function nextNumber(companyId: string, prefix: string, digits: number, counted = 0): string {
   const series = { table: 'journal_entries', column: 'entry_number', companyId, prefix, digits }
-  return nextFreeCode({ ...series, first: counted + 1, blocked: typedInSmallLetters(companyId, prefix) })
+  return nextFreeCode({ ...series, first: counted + 1, blocked: lowerCaseNumbers(companyId, prefix) })
 }
 
 /** Numbers typed in lower case also count as taken. */
-function typedInSmallLetters(companyId: string, prefix: string): string[] {
+function lowerCaseNumbers(companyId: string, prefix: string): string[] {
   const small = prefix.toLowerCase()
   const rows = db.all<{ entry_number: string }>(
     'SELECT entry_number FROM journal_entries WHERE company_id = ? AND entry_number BETWEEN ? AND ?',

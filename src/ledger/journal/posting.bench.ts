@@ -24,7 +24,7 @@ const [entry] = rowsOf('journal_entries', 'id')
 const entryLines = rowsOf('journal_lines', 'entry_id')
 const [audit] = rowsOf('audit_logs', 'entity_id')
 
-function bare(): void {
+function insertRowsOnly(): void {
   db.transaction(() => {
     const entry_id = newRowId('je_', 'journal_entries')
     insertRow('journal_entries', { ...entry, id: entry_id })
@@ -36,4 +36,4 @@ function bare(): void {
   })
 }
 
-compare('Posting an entry of two lines', post, bare, 3)
+compare('Posting an entry of two lines', post, insertRowsOnly, 3)

@@ -6,7 +6,7 @@ import { findOwned } from '../../db/owned.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { assertOpenFor } from '../fiscal/postingGate.ts'
-import { undoingDayOf } from '../fiscal/undoingDay.ts'
+import { cancellationDay } from '../fiscal/undoingDay.ts'
 import { auditActionOf, auditEntry, authorOf } from './audit.ts'
 import { postedAs, validateDate } from './checks.ts'
 import { MISSING_ENTRY } from './entries.ts'
@@ -72,7 +72,7 @@ export function reverseJournalEntry(
 ): ReversedEntry {
   const { companyId } = ctx
   const entry = findOwned<JournalEntry>('journal_entries', companyId, id)
-  const day = validateDate(date) ?? undoingDayOf(ctx, { id, date: entry?.date ?? '' })
+  const day = validateDate(date) ?? cancellationDay(ctx, { id, date: entry?.date ?? '' })
   assertOpenFor(ctx, 'ENTRY_REVERSAL', day)
   const act = { action: 'REVERSE_JOURNAL_ENTRY', entityType: 'JournalEntry', entityId: id }
   const { managerUser } = requireApproval(ctx, act, internal)

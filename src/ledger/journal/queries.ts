@@ -25,17 +25,17 @@ export interface JournalLine {
   cost_center_id: string | null
 }
 
-interface PlacedEntry extends JournalEntry {
+interface EntryWithPeriod extends JournalEntry {
   fiscal_year_name: string | null
   period_name: string | null
 }
 
-export interface EntryWithLines extends PlacedEntry {
+export interface EntryWithLines extends EntryWithPeriod {
   /** Debit lines first, then by descending amount. */
   lines: JournalLine[]
 }
 
-export interface ListedEntry extends PlacedEntry {
+export interface ListedEntry extends EntryWithPeriod {
   lines_count: number
 }
 
@@ -53,13 +53,13 @@ export interface EntryFilters extends Partial<Record<IncludeFlag, boolean>> {
   offset?: number
 }
 
-const PLACED_ENTRY = `SELECT je.*, year.name AS fiscal_year_name, period.name AS period_name`
-const PLACE = `LEFT JOIN fiscal_years year ON year.id = je.fiscal_year_id
+const SELECT_ENTRY = `SELECT je.*, year.name AS fiscal_year_name, period.name AS period_name`
+const JOIN_YEAR_AND_PERIOD = `LEFT JOIN fiscal_years year ON year.id = je.fiscal_year_id
   LEFT JOIN accounting_periods period ON period.id = je.period_id`
 
 export function getJournalEntry(companyId: string, id: string): EntryWithLines | undefined {
-  const entry = db.get<PlacedEntry>(
-    `${PLACED_ENTRY} FROM journal_entries je ${PLACE} WHERE je.id = ? AND je.company_id = ?`,
+  const entry = db.get<EntryWithPeriod>(
+    `${SELECT_ENTRY} FROM journal_entries je ${JOIN_YEAR_AND_PERIOD} WHERE je.id = ? AND je.company_id = ?`,
     id,
     companyId,
   )
@@ -86,12 +86,12 @@ export function entryList(companyId: string, filters: EntryFilters = {}): LongLi
       withinYear(companyId, filters),
       filters.reference_type?.trim() ? undefined : notOfTypes(outsideDailyJournal(filters)),
     ),
-    filters: [selected(filters), equal('je.status', status?.toUpperCase()), matchingText(search ?? '')],
+    filters: [inSelection(filters), equal('je.status', status?.toUpperCase()), matchingText(search ?? '')],
     page: limit !== undefined || offset ? { limit, offset } : undefined,
     read: (where, page) =>
       db.all<ListedEntry>(
-        `${PLACED_ENTRY}, (SELECT COUNT(*) FROM journal_lines WHERE entry_id = je.id) AS lines_count
-         FROM journal_entries je ${PLACE}
+        `${SELECT_ENTRY}, (SELECT COUNT(*) FROM journal_lines WHERE entry_id = je.id) AS lines_count
+         FROM journal_entries je ${JOIN_YEAR_AND_PERIOD}
          WHERE ${where.sql} ORDER BY je.date DESC, je.created_at DESC, je.rowid DESC ${page.sql}`,
         ...where.params,
         ...page.params,
@@ -99,8 +99,8 @@ export function entryList(companyId: string, filters: EntryFilters = {}): LongLi
   })
 }
 
-export const getJournalEntries = (...asked: Parameters<typeof entryList>): ListedEntry[] =>
-  entryList(...asked).all()
+export const getJournalEntries = (...args: Parameters<typeof entryList>): ListedEntry[] =>
+  entryList(...args).all()
 
 /**
  * Whether a user has entered opening balances for the year. Opening entries of new products do not count. The
@@ -120,7 +120,7 @@ const notOfTypes = (types: readonly string[]): SqlClause => ({
   params: [JSON.stringify(types)],
 })
 
-function selected(filters: EntryFilters): SqlClause {
+function inSelection(filters: EntryFilters): SqlClause {
   const type = filters.reference_type?.trim().toUpperCase()
   const selection: Selection | undefined = type ? SELECTIONS[type] : DAILY_JOURNAL
   if (!selection) return { sql: 'je.reference_type = ?', params: [type] }

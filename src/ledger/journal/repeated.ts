@@ -8,7 +8,7 @@ import { COUNTED_ENTRY } from './writer.ts'
  * Opening entries `je` that repeat the balances of earlier years. Sums over several years must leave them
  * out. `from` is the first day of the sum, by default the first day of the ledger.
  */
-export function repeatedEntries(
+export function repeatedOpenings(
   companyId: string,
   from = beginningOfBooks(companyId),
 ): SqlClause | undefined {

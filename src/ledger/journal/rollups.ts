@@ -4,7 +4,7 @@ import { AccountTree } from '../chart/accountTree.ts'
 import { isExternalSector, isForeignSupplierType } from '../chart/guaranteed.ts'
 import { readAccounts } from '../chart/tree.ts'
 
-type Placed = Pick<Account, 'id' | 'code' | 'parent_id'> & Partial<Pick<Account, 'known_as'>>
+type ChartPosition = Pick<Account, 'id' | 'code' | 'parent_id'> & Partial<Pick<Account, 'known_as'>>
 
 export interface AccountHolder {
   kind: 'employee' | 'warehouse' | 'customer' | 'supplier'
@@ -45,10 +45,10 @@ const ROLLUP_GROUPS: readonly RollupGroup[] = [
   },
 ]
 
-const groupOf = (account: Omit<Placed, 'id' | 'parent_id'>): RollupGroup | undefined =>
+const groupOf = (account: Omit<ChartPosition, 'id' | 'parent_id'>): RollupGroup | undefined =>
   ROLLUP_GROUPS.find((group) => group.code === knownCode(account).trim())
 
-export const isRollupParent = (account: Omit<Placed, 'id' | 'parent_id'>): boolean =>
+export const isRollupParent = (account: Omit<ChartPosition, 'id' | 'parent_id'>): boolean =>
   groupOf(account) !== undefined
 
 export function accountHolders(companyId: string): AccountHolder[] {
@@ -74,12 +74,12 @@ export interface RollupMembers {
  * none, so that each amount appears once.
  */
 export function membersByParent(
-  accounts: readonly Placed[],
+  accounts: readonly ChartPosition[],
   holders: readonly AccountHolder[],
 ): Map<string, RollupMembers> {
   const parents = accounts.filter(isRollupParent)
   const taken = new Set(parents.map(({ id }) => id))
-  const folded = new Map<string, RollupMembers>()
+  const groups = new Map<string, RollupMembers>()
   for (const group of ROLLUP_GROUPS) {
     const parent = parents.find((account) => groupOf(account) === group)
     if (!parent) continue
@@ -96,9 +96,9 @@ export function membersByParent(
     )
     const members = new Set(claimed.flatMap((account) => [...tree.branch(account)].map(({ id }) => id)))
     for (const id of members) taken.add(id)
-    folded.set(parent.id, { label: group.label, members })
+    groups.set(parent.id, { label: group.label, members })
   }
-  return folded
+  return groups
 }
 
 /**

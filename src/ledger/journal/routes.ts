@@ -2,14 +2,14 @@ import type { Ctx } from '../../http/context.ts'
 import { endpoint } from '../../http/endpoint.ts'
 import { can, type Guard } from '../../http/guards.ts'
 import { Refusal } from '../../http/refusal.ts'
-import { type Row, row } from '../../http/routes.ts'
+import { type Route, row } from '../../http/routes.ts'
 import { documentKinds, kindOfEntry } from '../documentKinds.ts'
 import {
   createJournalEntry,
   deleteJournalEntry,
   type EntryData,
   MISSING_ENTRY,
-  POSTED_STAYS,
+  POSTED_NOT_DELETABLE,
   updateJournalEntry,
 } from './entries.ts'
 import { getGeneralLedger } from './generalLedger.ts'
@@ -67,11 +67,11 @@ function reverse(ctx: Ctx) {
 /** A posted entry can never be deleted, so it is refused before a manager is asked for approval. */
 function remove(ctx: Ctx) {
   const entry = getJournalEntry(ctx.companyId, ctx.params.id)
-  if (entry?.status === 'POSTED') throw new Refusal(POSTED_STAYS)
+  if (entry?.status === 'POSTED') throw new Refusal(POSTED_NOT_DELETABLE)
   return entry && deleteJournalEntry(ctx, entry.id)
 }
 
-export const journalRows: Row[] = [
+export const journalRows: Route[] = [
   row('GET', 'opening-entries', canView, list('OPENING')),
   row('POST', 'opening-entries', canCreate, create('تم حفظ القيد الافتتاحي بنجاح.', 'OPENING')),
   row('GET', 'adjustment-entries', canView, list('ADJUSTMENT')),

@@ -5,7 +5,7 @@ import { and, not, type SqlClause } from '../../db/sql.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { buildJournalFyClause, type FiscalYear, getEffectiveFiscalYear } from '../fiscal/context.ts'
 import { accountMovements, type MovementFilters } from './days.ts'
-import { repeatedEntries } from './repeated.ts'
+import { repeatedOpenings } from './repeated.ts'
 import { COUNTED_ENTRY } from './writer.ts'
 
 export interface ReportFilters {
@@ -39,7 +39,7 @@ export function reportScope(companyId: string, filters: ReportFilters): ReportSc
     throw new Refusal('تاريخ البداية يجب أن يسبق تاريخ النهاية.')
   const year = filters.allYears ? undefined : getEffectiveFiscalYear(companyId, filters.fiscalYearId)
   const counted = { sql: `je.company_id = ? AND ${COUNTED_ENTRY('je')}`, params: [companyId] }
-  const repeated = year ? undefined : repeatedEntries(companyId)
+  const repeated = year ? undefined : repeatedOpenings(companyId)
   return {
     year,
     repeated,

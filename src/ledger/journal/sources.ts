@@ -30,9 +30,9 @@ function assertNoDocument(entry: JournalEntry): void {
     const document = documentOf(entry, kind)
     if (!document) continue
     const { name, number, undoneBy } = kind
-    const called = number ? `${name} رقم ${document[number]}` : name
-    const way = undoneBy ? 'يرجى تصحيحه بقيد تسوية.' : 'يرجى فتح المستند وإلغاؤه من شاشته.'
-    throw new Refusal(`هذا القيد أنشأه مستند (${called}) ولا يمكن عكسه من دفتر اليومية. ${way}`)
+    const label = number ? `${name} رقم ${document[number]}` : name
+    const advice = undoneBy ? 'يرجى تصحيحه بقيد تسوية.' : 'يرجى فتح المستند وإلغاؤه من شاشته.'
+    throw new Refusal(`هذا القيد أنشأه مستند (${label}) ولا يمكن عكسه من دفتر اليومية. ${advice}`)
   }
 }
 

@@ -87,12 +87,12 @@ export function getTrialBalance(companyId: string, filters: ReportFilters = {}):
 function balanceLines(companyId: string, scope: ReportScope): BalanceLine[] {
   const accounts = readAccounts(companyId)
   const groups = membersByParent(accounts, accountHolders(companyId))
-  const folded = new Set([...groups.values()].flatMap(({ members }) => [...members]))
+  const hidden = new Set([...groups.values()].flatMap(({ members }) => [...members]))
   const { dateFrom: from, dateTo: to } = scope
   const opening = openingMovements(companyId, scope)
   const period = movementsIn(companyId, scope, { from, to })
   return accounts
-    .filter(({ id }) => !folded.has(id))
+    .filter(({ id }) => !hidden.has(id))
     .map((account) => {
       const group = groups.get(account.id)
       const ids = [account.id, ...(group?.members ?? [])]

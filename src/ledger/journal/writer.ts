@@ -198,7 +198,7 @@ export function mirrorEntry(entry: JournalEntry, reversal: Reversal): string {
 /** Updates balances when an entry takes effect: those of accounts and, for manual entries, of parties. */
 export function moveBalances(entry: DatedEntry, lines: readonly NewLine[]): void {
   addToAccountDays(entry, lines)
-  const moveParties = isWrittenByHand(entry)
+  const moveParties = changesPartyBalances(entry)
   for (const { account_id, debit = 0, credit = 0 } of lines) {
     moveAccountBalance(account_id, debit, credit)
     if (!moveParties) continue
@@ -220,7 +220,7 @@ export function moveAccountBalance(accountId: string, debit: number, credit: num
 }
 
 /** A reversal is treated like the entry that it reverses. */
-function isWrittenByHand(entry: DatedEntry): boolean {
+function changesPartyBalances(entry: DatedEntry): boolean {
   const type = originalType(entry)
   return type === 'REVERSAL' || movesParties(type)
 }

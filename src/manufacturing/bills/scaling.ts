@@ -29,7 +29,7 @@ export type BomScalingResult = ReturnType<typeof calculateRequirements>
  * request. Nothing is rounded.
  */
 export function calculateRequirements(companyId: string, params: Data) {
-  const bill = readBill(companyId, textOf(readField(params, 'bomId')))
+  const bill = findRequestedBill(companyId, textOf(readField(params, 'bomId')))
   const output_unit = bill?.output_unit ?? (textOf(readField(params, 'outputUnit', 'unit')) || 'kg')
   const planned_quantity = quantityOf(
     readField(params, 'plannedQuantity', 'targetQuantity'),
@@ -81,15 +81,15 @@ export function calculateRequirements(companyId: string, params: Data) {
   }
 }
 
-function readBill(companyId: string, bomId: string): BomView | undefined {
+function findRequestedBill(companyId: string, bomId: string): BomView | undefined {
   const bill = bomId ? getBom(companyId, bomId) : undefined
   if (bomId && !bill) throw new Refusal(MISSING_BILL)
   return bill
 }
 
 /** A missing quantity defaults to the bill's batch; zero, or anything that is not a number, counts as 1. */
-function quantityOf(said: unknown, bill: BomView | undefined, refusal: string): number {
-  const quantity = numberOrZero(said === undefined ? bill?.yield_quantity : said) || 1
+function quantityOf(sent: unknown, bill: BomView | undefined, refusal: string): number {
+  const quantity = numberOrZero(sent === undefined ? bill?.yield_quantity : sent) || 1
   if (quantity < 0) throw new Refusal(refusal)
   return quantity
 }

@@ -50,7 +50,7 @@ const roundCost = (value: number): number => roundWithoutEpsilon(value, 4)
 /** The cost of a batch and of one unit. Totals are sums of the rounded parts. */
 export function standardCostOf(bill: CostedBill, components: readonly CostedComponent[]) {
   const yieldQuantity = positiveOrZero(bill.yield_quantity) || 1
-  const { material, packaging, scrap, scrapQuantity, hasFreeMaterial } = materialsOf(components)
+  const { material, packaging, scrap, scrapQuantity, hasFreeMaterial } = sumComponents(components)
   const materials = roundCost(material + packaging)
   const labor = roundCost(laborOf(bill))
   const overhead = roundCost(overheadOf(bill, yieldQuantity))
@@ -95,7 +95,7 @@ export function standardCostOf(bill: CostedBill, components: readonly CostedComp
   }
 }
 
-function materialsOf(components: readonly CostedComponent[]) {
+function sumComponents(components: readonly CostedComponent[]) {
   const sums = { material: 0, packaging: 0, scrap: 0, scrapQuantity: 0 }
   for (const { quantity, unit_cost, scrap_percentage, item_category, item_type } of components) {
     const isPackaging = item_category === 'PACKAGING' || item_type === 'PACKAGING'
@@ -210,16 +210,16 @@ function withRates(companyId: string, bill: CostedBill): CostedBill {
 
 /** Type and cost missing from the item are taken from its product. */
 function givenComponent(companyId: string, item: Data): CostedComponent {
-  const said = readNumber(item.material_cost_price ?? item.standard_cost ?? undefined)
+  const sentCost = readNumber(item.material_cost_price ?? item.standard_cost ?? undefined)
   const type = textOf(item.material_item_type) || textOf(item.item_type)
   const productId = textOf(readField(item, 'rawMaterialId')) || textOf(readField(item, 'productId'))
   const product =
-    Number.isNaN(said) || !type ? findOwned<Product>('products', companyId, productId) : undefined
+    Number.isNaN(sentCost) || !type ? findOwned<Product>('products', companyId, productId) : undefined
   return {
     quantity: numberOrZero(item.quantity),
     scrap_percentage: numberOrZero(readField(item, 'scrapPercentage')),
     item_category: textOf(readField(item, 'itemCategory')).toUpperCase() || 'MATERIAL',
     item_type: type || product?.item_type || 'RAW_MATERIAL',
-    unit_cost: Number.isNaN(said) ? numberOrZero(product?.cost_price) : said,
+    unit_cost: Number.isNaN(sentCost) ? numberOrZero(product?.cost_price) : sentCost,
   }
 }

@@ -78,7 +78,7 @@ const exceeds = (value: number, than = 0): boolean => value > than + TOLERANCE
 const isEqual = (one: number, other: number): boolean => Math.abs(one - other) <= TOLERANCE
 
 /** Costs that differ by no more than this are the same cost, recorded in two places. */
-const CENT = 0.01
+const COST_TOLERANCE = 0.01
 
 /**
  * Splits an order's materials into good material, packaging and scrap, planned and issued. Scrap that is
@@ -110,9 +110,9 @@ export function classifyOrderMaterialIssues(
   const hasRecords = issues.length + scrapLogs.length > 0 || allocatedScrap !== undefined
   const storedScrap = hasRecords ? 0 : order.actual_scrap_cost || order.scrap_cost || 0
   const recorded = recordedScrap(logged, allocatedScrap, issued.scrap)
-  const candidate = recorded.abnormal + recorded.recoverable || storedScrap
-  if (containsScrap(issued, planned.material, candidate)) moveToScrap(issued, issues, candidate)
-  if (issues.length === 0) issued.material = storedMaterialCost(order, planned.material, candidate)
+  const knownScrap = recorded.abnormal + recorded.recoverable || storedScrap
+  if (containsScrap(issued, planned.material, knownScrap)) moveToScrap(issued, issues, knownScrap)
+  if (issues.length === 0) issued.material = storedMaterialCost(order, planned.material, knownScrap)
 
   const scrap = finalScrap(recorded, issued.scrap, storedScrap)
   return {
@@ -142,14 +142,18 @@ function sumOf<Item>(list: readonly Item[], value: (item: Item) => number): numb
 export const isPackagingCheck = (product: { item_type: string | null; category: string | null }): boolean =>
   product.item_type?.toUpperCase() === 'PACKAGING' || namesPackaging(product.category)
 
-const isPackaged = ({ material, item_category }: Pick<PlannedMaterial, 'material' | 'item_category'>) =>
+const isPackagingMaterial = ({
+  material,
+  item_category,
+}: Pick<PlannedMaterial, 'material' | 'item_category'>) =>
   material.isPackaging || item_category === 'PACKAGING'
 
 function costOfPlan(plan: readonly PlannedMaterial[]) {
   const planned = { material: 0, packaging: 0, scrap: 0, scrapQuantity: 0 }
   for (const material of plan) {
     const { planned_base_quantity, planned_scrap_quantity, planned_unit_cost } = material
-    planned[isPackaged(material) ? 'packaging' : 'material'] += planned_base_quantity * planned_unit_cost
+    planned[isPackagingMaterial(material) ? 'packaging' : 'material'] +=
+      planned_base_quantity * planned_unit_cost
     planned.scrap += planned_scrap_quantity * planned_unit_cost
     planned.scrapQuantity += planned_scrap_quantity
   }
@@ -195,7 +199,7 @@ interface Scrap {
  * so it is left out.
  */
 function recordedScrap(logged: Scrap, allocated = 0, issuesScrap: number): Scrap {
-  const isInIssues = exceeds(issuesScrap) && Math.abs(issuesScrap - allocated) <= CENT
+  const isInIssues = exceeds(issuesScrap) && Math.abs(issuesScrap - allocated) <= COST_TOLERANCE
   return {
     abnormal: logged.abnormal + (isInIssues ? 0 : Math.max(0, allocated)),
     recoverable: logged.recoverable + Math.max(0, -allocated),
@@ -206,12 +210,12 @@ function recordedScrap(logged: Scrap, allocated = 0, issuesScrap: number): Scrap
  * The final scrap cost: the larger of the recorded scrap and the scrap of the issues, otherwise the cost
  * stored on the order.
  */
-function finalScrap({ abnormal, recoverable }: Scrap, issuesScrap: number, kept: number) {
-  const noted = abnormal + recoverable
-  if (exceeds(issuesScrap) && noted <= issuesScrap + CENT)
+function finalScrap({ abnormal, recoverable }: Scrap, issuesScrap: number, storedCost: number) {
+  const recordedTotal = abnormal + recoverable
+  if (exceeds(issuesScrap) && recordedTotal <= issuesScrap + COST_TOLERANCE)
     return { cost: issuesScrap, abnormal: Math.max(abnormal, issuesScrap - recoverable) }
-  if (exceeds(noted)) return { cost: noted, abnormal }
-  return exceeds(kept) ? { cost: kept, abnormal: kept } : { cost: 0, abnormal }
+  if (exceeds(recordedTotal)) return { cost: recordedTotal, abnormal }
+  return exceeds(storedCost) ? { cost: storedCost, abnormal: storedCost } : { cost: 0, abnormal }
 }
 
 function classifyIssue(
@@ -221,7 +225,7 @@ function classifyIssue(
 ): ClassifiedMaterialIssue {
   const { planned_base_quantity: basePlannedQty, planned_scrap_quantity: plannedScrapQty } = issue
   const { unit_cost: unitCost } = issue
-  const isPackaging = isPackaged(issue)
+  const isPackaging = isPackagingMaterial(issue)
   const scrapPercentage = basePlannedQty > 0 ? (plannedScrapQty / basePlannedQty) * 100 : 0
   const netIssuedQty = Math.max(0, issue.issued_quantity - issue.returned_quantity)
   // If the issue covers exactly the need without scrap, the scrap recorded elsewhere is not part of the
@@ -229,7 +233,7 @@ function classifyIssue(
   const isNetNeed = basePlannedQty > 0 && isEqual(netIssuedQty, basePlannedQty)
 
   let scrapQty = issue.scrap_quantity || logged.quantity
-  const cameOnTop = !issue.scrap_quantity && scrapQty > 0 && isNetNeed && plannedScrapQty > 0
+  const isScrapExtra = !issue.scrap_quantity && scrapQty > 0 && isNetNeed && plannedScrapQty > 0
   // Without a record, the planned scrap percentage applies.
   if (!scrapQty && !isPackaging && !(hasOtherScrap && isNetNeed))
     scrapQty = netIssuedQty - netIssuedQty / (1 + scrapPercentage / 100)
@@ -241,10 +245,10 @@ function classifyIssue(
     basePlannedQty,
     plannedScrapQty,
     netIssuedQty,
-    goodConsumedQty: Math.max(0, netIssuedQty - (cameOnTop ? 0 : scrapQty)),
+    goodConsumedQty: Math.max(0, netIssuedQty - (isScrapExtra ? 0 : scrapQty)),
     scrapQty,
     unitCost,
-    totalCost: Math.max(0, netIssuedQty * unitCost - (cameOnTop ? 0 : scrapCost)),
+    totalCost: Math.max(0, netIssuedQty * unitCost - (isScrapExtra ? 0 : scrapCost)),
     scrapCost,
   }
 }
@@ -256,25 +260,25 @@ interface Issued {
 }
 
 /** Whether the cost of the issued good material contains the scrap that is recorded elsewhere. */
-function containsScrap({ material, scrap }: Issued, planned: number, noted: number): boolean {
-  if (exceeds(scrap) || !exceeds(noted) || !exceeds(material)) return false
-  return exceeds(planned) ? material >= planned + noted - CENT : material > noted
+function containsScrap({ material, scrap }: Issued, planned: number, knownScrap: number): boolean {
+  if (exceeds(scrap) || !exceeds(knownScrap) || !exceeds(material)) return false
+  return exceeds(planned) ? material >= planned + knownScrap - COST_TOLERANCE : material > knownScrap
 }
 
 /** Moves the cost of scrap out of the good material, from each issue in proportion to its cost. */
-function moveToScrap(issued: Issued, issues: readonly ClassifiedMaterialIssue[], noted: number): void {
-  const cost = Math.min(issued.material, noted)
+function moveToScrap(issued: Issued, issues: readonly ClassifiedMaterialIssue[], knownScrap: number): void {
+  const cost = Math.min(issued.material, knownScrap)
   let quantity = 0
   for (const classified of issues) {
     const { isPackaging, totalCost, unitCost, goodConsumedQty } = classified
     if (isPackaging || totalCost <= 0) continue
     const share = (cost * totalCost) / issued.material
-    const pieces = share / unitCost
+    const movedQuantity = share / unitCost
     classified.totalCost = Math.max(0, totalCost - share)
     classified.scrapCost += share
-    classified.goodConsumedQty = Math.max(0, goodConsumedQty - pieces)
-    classified.scrapQty += pieces
-    quantity += pieces
+    classified.goodConsumedQty = Math.max(0, goodConsumedQty - movedQuantity)
+    classified.scrapQty += movedQuantity
+    quantity += movedQuantity
   }
   if (!exceeds(issued.scrapQuantity)) issued.scrapQuantity += quantity
   issued.material -= cost
@@ -284,6 +288,6 @@ function moveToScrap(issued: Issued, issues: readonly ClassifiedMaterialIssue[],
 /** Material cost stored on an order without issues, less the scrap that it contains. */
 function storedMaterialCost(order: ClassifiedOrder, planned: number, scrap: number): number {
   const cost = Math.max(0, order.actual_material_cost || order.material_cost || 0)
-  const contains = scrap > 0 && planned > 0 && cost >= planned + scrap - CENT
+  const contains = scrap > 0 && planned > 0 && cost >= planned + scrap - COST_TOLERANCE
   return contains ? Math.max(0, cost - scrap) : cost
 }

@@ -201,12 +201,12 @@ export function billComponents({ id, company_id }: Pick<Bom, 'id' | 'company_id'
   return withMaterial(rows, materials)
 }
 
-interface NamesProduct {
+interface ProductReference {
   product_id: string
 }
 
 const componentsOf = (billIds: readonly string[]) =>
-  db.all<Omit<BillComponent, 'material'> & NamesProduct & { bom_id: string }>(
+  db.all<Omit<BillComponent, 'material'> & ProductReference & { bom_id: string }>(
     `SELECT bom_id, raw_material_id AS product_id, COALESCE(quantity, 0) AS quantity, unit, scrap_percentage,
        item_category, notes FROM bom_items WHERE ${inList('bom_id', billIds).sql} ORDER BY rowid`,
     JSON.stringify(billIds),
@@ -227,7 +227,7 @@ export const issuesOf = (orderIds: readonly string[]): StoredIssue[] =>
   )
 
 /** Reads each missing product once, however many rows name it. */
-function addMaterials(known: Map<string, Material>, rows: readonly NamesProduct[], year: CostYear): void {
+function addMaterials(known: Map<string, Material>, rows: readonly ProductReference[], year: CostYear): void {
   const missing = new Set(rows.map(({ product_id }) => product_id)).difference(known)
   if (missing.size === 0) return
   const { sql, params } = inList('id', [...missing])
@@ -241,7 +241,7 @@ function addMaterials(known: Map<string, Material>, rows: readonly NamesProduct[
 }
 
 /** Sets `material` on each row. Leaves out rows whose product was deleted. */
-function withMaterial<Row extends NamesProduct>(
+function withMaterial<Row extends ProductReference>(
   rows: readonly Row[],
   materials: ReadonlyMap<string, Material>,
 ) {

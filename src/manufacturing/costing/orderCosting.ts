@@ -53,7 +53,7 @@ const PRODUCING: readonly ProductionOrderStatus[] = ['PARTIALLY_COMPLETED', 'COM
 
 /** All figures of an order, with its materials and allocations. */
 export function costOrder(input: OrderCostingInput) {
-  const materials = materialsOf(input)
+  const materials = classifyMaterials(input)
   return {
     ...costFigures(input, materials),
     materialComponents: costMaterials(input, materials),
@@ -67,23 +67,23 @@ export const costMaterials = (
   { classifiedIssues }: ClassifiedMaterials,
 ): CostedMaterial[] => classifiedIssues.map((classified) => toCostedMaterial(classified, decimals))
 
-export type ClassifiedMaterials = ReturnType<typeof materialsOf>
+export type ClassifiedMaterials = ReturnType<typeof classifyMaterials>
 
-export const materialsOf = ({ order, plan, issues, scrapLogs, allocations }: OrderCostingInput) =>
+export const classifyMaterials = ({ order, plan, issues, scrapLogs, allocations }: OrderCostingInput) =>
   classifyOrderMaterialIssues(order, plan, issues, scrapLogs, sumAllocations(allocations).get('SCRAP'))
 
 /**
  * The figures without materials and allocations, for lists. Everything is computed from unrounded values and
  * rounded once in the result.
  */
-export function costFigures(input: OrderCostingInput, materials = materialsOf(input)) {
+export function costFigures(input: OrderCostingInput, materials = classifyMaterials(input)) {
   const { order, decimals } = input
   const money = (amount: number) => round(amount, decimals)
-  const moneyPlainly = (amount: number) => roundWithoutEpsilon(amount, decimals)
+  const moneyWithoutEpsilon = (amount: number) => roundWithoutEpsilon(amount, decimals)
   const compare = (planned: number, actual: number) => ({
-    planned: moneyPlainly(planned),
-    actual: moneyPlainly(actual),
-    variance: moneyPlainly(actual - planned),
+    planned: moneyWithoutEpsilon(planned),
+    actual: moneyWithoutEpsilon(actual),
+    variance: moneyWithoutEpsilon(actual - planned),
   })
   const allocated = sumAllocations(input.allocations)
   const planned = {
@@ -208,19 +208,19 @@ export function costFigures(input: OrderCostingInput, materials = materialsOf(in
         actualHours: numberOrZero(order.actual_labor_hours),
       },
       machineAndOverhead: {
-        planned: moneyPlainly(planned.overhead),
-        actualMachine: moneyPlainly(machine),
+        planned: moneyWithoutEpsilon(planned.overhead),
+        actualMachine: moneyWithoutEpsilon(machine),
         actualMachineHours: numberOrZero(order.actual_machine_hours),
-        actualOverhead: moneyPlainly(overhead),
-        actualTotal: moneyPlainly(actual.overhead),
-        variance: moneyPlainly(variance.overhead),
+        actualOverhead: moneyWithoutEpsilon(overhead),
+        actualTotal: moneyWithoutEpsilon(actual.overhead),
+        variance: moneyWithoutEpsilon(variance.overhead),
       },
       packaging: compare(planned.packaging, actual.packaging),
       otherDirectCosts: compare(planned.other, actual.other),
       scrapAndLoss: {
         ...compare(planned.scrap, actual.scrap),
-        recoverableScrap: moneyPlainly(materials.recoverableScrap),
-        abnormalScrap: moneyPlainly(materials.abnormalScrap),
+        recoverableScrap: moneyWithoutEpsilon(materials.recoverableScrap),
+        abnormalScrap: moneyWithoutEpsilon(materials.abnormalScrap),
         plannedQuantity: roundWithoutEpsilon(materials.plannedScrapQuantity, 3),
         actualQuantity: roundWithoutEpsilon(materials.actualScrapQuantity, 3),
         varianceQuantity: roundWithoutEpsilon(variance.scrapQuantity, 3),

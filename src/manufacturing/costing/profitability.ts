@@ -1,6 +1,6 @@
 import { sum } from '../../../core/aggregates.ts'
 import { allocate } from '../../../core/allocation.ts'
-import { BOOKED_INVOICE } from '../../../core/invoiceStates.ts'
+import { POSTED_INVOICE } from '../../../core/invoiceStates.ts'
 import { numberOrZero, positiveOrZero, ratio, round, safeDivide } from '../../../core/numbers.ts'
 import { textOf } from '../../../core/text.ts'
 import { bookDecimals, companyDecimals } from '../../company/localization.ts'
@@ -24,7 +24,7 @@ const DOCUMENTS = {
     gross: 'line.quantity * line.unit_price',
     // The same condition as `pricesContainTax`.
     containedTax: `IIF(document.tax_amount > 0 AND document.total_amount = document.subtotal, line.tax_amount, 0)`,
-    counts: inList('document.status', BOOKED_INVOICE),
+    counts: inList('document.status', POSTED_INVOICE),
   },
   returns: {
     table: 'sales_returns document',
@@ -111,11 +111,11 @@ export async function calculateProductProfitability(
   const warehouseId = filters.warehouseId === 'ALL' ? undefined : filters.warehouseId
   const isOfWarehouse = ({ line }: LineProfit) => !warehouseId || line.warehouse_id === warehouseId
 
-  const sold = await sumByProduct(earnings(companyId, 'sales', filters, known), isOfWarehouse)
-  const returned = await sumByProduct(earnings(companyId, 'returns', filters, known), isOfWarehouse)
+  const sold = await sumByProduct(lineProfitList(companyId, 'sales', filters, known), isOfWarehouse)
+  const returned = await sumByProduct(lineProfitList(companyId, 'returns', filters, known), isOfWarehouse)
   const costChanges = costChangesOf(companyId, daysOf(companyId, filters))
   const soldAnywhere =
-    warehouseId && (await sumByProduct(earnings(companyId, 'sales', filters, known), () => true))
+    warehouseId && (await sumByProduct(lineProfitList(companyId, 'sales', filters, known), () => true))
   const decimals = bookDecimals(companyId)
   const rows = await mapInTurns(products, (product) => {
     const { id } = product
@@ -177,7 +177,7 @@ function costChangesOf(companyId: string, days: ReturnType<typeof daysOf>): Read
 }
 
 /** Lines of sales or returns, read by whole documents because discounts are spread over all lines of one. */
-function earnings(
+function lineProfitList(
   companyId: string,
   kind: keyof typeof DOCUMENTS,
   filters: ProfitabilityFilters,
@@ -210,13 +210,13 @@ function earnings(
         ...params,
       )
       // Rounds like the documents, whose decimals may be fewer than the ledger's.
-      return lineProfits(sold, moved, products, companyDecimals(companyId), kind === 'sales')
+      return computeLineProfits(sold, moved, products, companyDecimals(companyId), kind === 'sales')
     },
   })
 }
 
 /** Spreads discounts over all lines of a document, including those of products that the filters exclude. */
-function lineProfits(
+function computeLineProfits(
   lines: readonly SoldLine[],
   moved: readonly MovedGoods[],
   products: ReadonlyMap<string, Product>,
@@ -267,8 +267,8 @@ export function resolveLineNormalizedQuantity(
   const isNamedPack = unit !== ownUnit && PACK_NAMES.includes(unit) && pieces > 1
 
   const stored = positiveOrZero(line.conversion_factor)
-  const usual = isInPacks || (!stored && isNamedPack) ? pieces : 1
-  const conversionFactor = stored && stored !== 1 ? stored : usual
+  const defaultFactor = isInPacks || (!stored && isNamedPack) ? pieces : 1
+  const conversionFactor = stored && stored !== 1 ? stored : defaultFactor
   const normalizedQty =
     positiveOrZero(line.base_quantity) || round(numberOrZero(line.quantity) * conversionFactor, 4)
   return { normalizedQty, conversionFactor, isPack: conversionFactor > 1 }
@@ -282,19 +282,21 @@ export function resolveLineNormalizedQuantity(
 function costsOf(moves: readonly MovedGoods[], isSale: boolean) {
   const goods = new Map<string, MovedGoods>()
   for (const move of moves) {
-    const others = goods.get(move.product_id)
-    if (others) {
-      move.quantity += others.quantity
-      move.cost += others.cost
+    const known = goods.get(move.product_id)
+    if (known) {
+      move.quantity += known.quantity
+      move.cost += known.cost
     }
     goods.set(move.product_id, move)
   }
   return ({ id, cost_price }: Product, units: number): number => {
-    const there = goods.get(id)
-    const moved = there ? Math.min(units, Math.abs(there.quantity) - there.sold) : 0
-    if (there) there.sold += moved
-    const others = isSale ? (units - moved) * numberOrZero(cost_price) : 0
-    return moved * safeDivide(there?.cost, there?.quantity) + others
+    const goodsOfProduct = goods.get(id)
+    const moved = goodsOfProduct
+      ? Math.min(units, Math.abs(goodsOfProduct.quantity) - goodsOfProduct.sold)
+      : 0
+    if (goodsOfProduct) goodsOfProduct.sold += moved
+    const costOfRest = isSale ? (units - moved) * numberOrZero(cost_price) : 0
+    return moved * safeDivide(goodsOfProduct?.cost, goodsOfProduct?.quantity) + costOfRest
   }
 }
 
@@ -303,8 +305,8 @@ function profitabilityRow(
   { sold, returned, costChange }: { sold?: ProductSums; returned?: ProductSums; costChange: number },
   decimals: number,
 ) {
-  const net = (figure: keyof ProductSums, exactly: number) =>
-    round(round(sold?.[figure], exactly) - round(returned?.[figure], exactly), exactly)
+  const net = (figure: keyof ProductSums, places: number) =>
+    round(round(sold?.[figure], places) - round(returned?.[figure], places), places)
   const currentUnitCost = numberOrZero(product.cost_price)
   const netRevenue = net('net', decimals)
   const costOfGoodsSold = round(net('cost', decimals) + costChange, decimals)

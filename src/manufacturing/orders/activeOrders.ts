@@ -9,7 +9,7 @@ interface Days {
 }
 
 /** SQL for the day on which an order starts. */
-export const startOf = (orders: string): string =>
+export const startDateSql = (orders: string): string =>
   `COALESCE(NULLIF(${orders}.start_date, ''), NULLIF(${orders}.planned_start_date, ''), SUBSTR(${orders}.created_at, 1, 10))`
 
 /**
@@ -18,7 +18,7 @@ export const startOf = (orders: string): string =>
  * end date.
  */
 export function activeWithin({ dateFrom, dateTo }: Days, orders = 'own'): SqlClause {
-  const start = startOf(orders)
+  const start = startDateSql(orders)
   const moved = (when: '<=' | '>=') =>
     `EXISTS (SELECT 1 FROM stock_moves move WHERE move.company_id = ${orders}.company_id
       AND move.reference_id = ${orders}.id AND ${MOVE_DATE('move')} ${when} ?)`
@@ -38,14 +38,14 @@ export function activeWithin({ dateFrom, dateTo }: Days, orders = 'own'): SqlCla
  * The orders listed in a fiscal year: those active in it, those entered by its end that start later, and
  * drafts entered in it with any dates.
  */
-export function ofYear(
+export function ordersOfYear(
   { start_date, end_date }: Record<'start_date' | 'end_date', string>,
   orders: string,
 ): SqlClause {
   const { sql, params } = activeWithin({ dateFrom: start_date, dateTo: end_date }, orders)
   const created = `SUBSTR(${orders}.created_at, 1, 10)`
   return {
-    sql: `${sql} OR ${startOf(orders)} > ? AND ${created} <= ?
+    sql: `${sql} OR ${startDateSql(orders)} > ? AND ${created} <= ?
       OR ${orders}.status = 'DRAFT' AND ${created} BETWEEN ? AND ?`,
     params: [...params, end_date, end_date, start_date, end_date],
   }

@@ -74,7 +74,7 @@ const steps = {
     }),
   work: (id: string) =>
     recordDirectLaborAndOverhead(ctx, id, { date: date(), laborHours: random(4), machineHours: random(3) }),
-  load: (id: string) =>
+  allocateCost: (id: string) =>
     recordProductionCostAllocation(ctx, id, {
       date: date(),
       costType: pick(['LABOR', 'MACHINE', 'OVERHEAD', 'PACKAGING', 'OTHER_DIRECT', 'SCRAP']),
@@ -95,7 +95,7 @@ const steps = {
       markAsCompleted: random(6) === 0,
       warehouseId: pick([STORE, SHOP]),
     }),
-  unreceive: (id: string) => reverseFinishedGoodsReceipt(ctx, id, { date: date(), quantity: random(3) }),
+  reverseReceipt: (id: string) => reverseFinishedGoodsReceipt(ctx, id, { date: date(), quantity: random(3) }),
   complete: (id: string) => completeProductionOrder(ctx, id),
   close: (id: string) => closeProductionOrder(ctx, id, { date: date() }),
   cancel: (id: string) => cancelProductionOrder(ctx, id, { date: date(), reason: 'صرف خامات رقم SM-00001' }),

@@ -6,7 +6,7 @@ import { changesOf } from './lines.ts'
 import { costUsedFor, remainingInProduction } from './materials.ts'
 
 /** Costs that differ by no more than this are equal, because unit costs are stored rounded. */
-export const CENT = 0.01
+export const COST_TOLERANCE = 0.01
 
 /** An event in the history of one material of an order, or a receipt of the order's finished goods. */
 export interface OrderEvent {
@@ -59,7 +59,7 @@ export const eventsOf = (order: ProductionOrder, materialId: string): OrderEvent
  * `knownEntered`.
  */
 export function replayEvents(
-  own: ProductionOrder,
+  storedOrder: ProductionOrder,
   stored: ProductionMaterialLine,
   events: readonly OrderEvent[],
   knownEntered?: ReadonlySet<string>,
@@ -73,13 +73,13 @@ export function replayEvents(
     used_cost: 0,
   }
   const scrapLogs: { product_id: string; scrap_cost: number }[] = []
-  const order = { ...own, produced_quantity: 0, scrapLogs }
+  const order = { ...storedOrder, produced_quantity: 0, scrapLogs }
   const priceOf = new Map(events.map(({ id, unitCost }) => [id, unitCost]))
   const change = (changes: Parameters<typeof changesOf>[1]) => Object.assign(line, changesOf(line, changes))
   const found = new Set(knownEntered)
   const costUnlessEntered = ({ id, quantity, unitCost }: OrderEvent, cost: number): number => {
     const worth = quantity * unitCost
-    if (!knownEntered && Math.abs(worth - cost) > CENT + worth / 1000) found.add(id)
+    if (!knownEntered && Math.abs(worth - cost) > COST_TOLERANCE + worth / 1000) found.add(id)
     return found.has(id) ? worth : cost
   }
   const applyEvent = (event: OrderEvent): number => {

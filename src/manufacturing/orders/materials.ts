@@ -111,7 +111,7 @@ export function materialLinesOf(
   { order, plan, decimals }: OrderCostingInput,
   date?: string,
 ): OrderMaterialLine[] {
-  const stored = linesOf(order)
+  const stored = storedLinesOf(order)
   const lineOf = new Map(stored.toReversed().map((line) => [line.product_id, line]))
   const isPlanned = new Set(plan.map(({ material }) => material.id))
   const planned = plan.map((need) => {
@@ -131,7 +131,7 @@ export function materialLinesOf(
   return lines.map((line) => shownLine(line, stock))
 }
 
-const linesOf = ({ company_id, id, source_warehouse_id }: CostedOrder): NamedLine[] =>
+const storedLinesOf = ({ company_id, id, source_warehouse_id }: CostedOrder): NamedLine[] =>
   db.all<NamedLine>(
     `SELECT line.*, COALESCE(line.warehouse_id, ?) AS warehouse_id, product.name AS raw_material_name,
        product.sku AS raw_material_sku, product.unit AS raw_material_unit, product.item_type,

@@ -16,7 +16,7 @@ import type {
   QcInspection,
 } from '../records.ts'
 import { TOLERANCE } from '../requests.ts'
-import { ofYear } from './activeOrders.ts'
+import { ordersOfYear } from './activeOrders.ts'
 import { coveredQuantity, materialLinesOf, netIssued } from './materials.ts'
 
 export interface OrderFilters {
@@ -42,7 +42,10 @@ export function orderList(companyId: string, filters: OrderFilters = {}): LongLi
   return new LongList({
     table: 'production_orders',
     by: 'created_at',
-    scope: and({ sql: 'company_id = ?', params: [companyId] }, year && ofYear(year, 'production_orders')),
+    scope: and(
+      { sql: 'company_id = ?', params: [companyId] },
+      year && ordersOfYear(year, 'production_orders'),
+    ),
     filters: [
       equal('status', status),
       equal('product_id', productId),
@@ -80,7 +83,7 @@ function summaryOf(input: OrderCostingInput) {
   const { order, issues } = input
   const costing = costFigures(input)
   const issued = issues.reduce((sum, { issued_quantity }) => sum + issued_quantity, 0)
-  return Object.assign(figuresOf(order, costing), {
+  return Object.assign(addFigures(order, costing), {
     total_cost: NOT_STARTED.includes(order.status)
       ? costing.plannedTotalCost
       : costing.totalActualProductionCost,
@@ -94,7 +97,7 @@ function summaryOf(input: OrderCostingInput) {
  * Fields that the list and a single order have in common. Changes the row itself, because copying thousands
  * of rows is slow.
  */
-function figuresOf<Costing extends ReturnType<typeof costFigures>>(order: CostedOrder, costing: Costing) {
+function addFigures<Costing extends ReturnType<typeof costFigures>>(order: CostedOrder, costing: Costing) {
   const target = numberOrZero(order.target_quantity)
   const produced = numberOrZero(order.produced_quantity)
   const material = costing.actualDirectMaterialCost
@@ -126,7 +129,7 @@ export function getProductionOrder(companyId: string, id: string, date?: string)
   const sumOf = (quantity: (line: (typeof materialIssues)[number]) => number) =>
     materialIssues.reduce((sum, line) => sum + quantity(line), 0)
   return {
-    ...figuresOf(order, costing),
+    ...addFigures(order, costing),
     direct_labor_cost: costing.actualLaborCost,
     manufacturing_overhead_cost: costing.actualTotalOverheadCost,
     packaging_cost: costing.actualPackagingCost,
@@ -154,7 +157,7 @@ const PRODUCT = 'product.name AS product_name, product.sku AS product_sku, produ
 const WITH_PRODUCT = 'LEFT JOIN products product ON product.id = own.product_id'
 const WITH_WAREHOUSE = 'LEFT JOIN warehouses warehouse ON warehouse.id = own.warehouse_id'
 
-interface OfProduct {
+interface ProductColumns {
   product_name: string | null
   product_sku: string | null
   product_unit: string | null
@@ -175,14 +178,14 @@ function historyOf(orderId: string) {
     ),
     materialReturns: rows<
       ProductionMaterialReturn &
-        OfProduct & { warehouse_name: string | null; returned_by_name: string | null }
+        ProductColumns & { warehouse_name: string | null; returned_by_name: string | null }
     >(
       `, ${PRODUCT}, warehouse.name AS warehouse_name, user.name AS returned_by_name`,
       `production_material_returns own ${WITH_PRODUCT} ${WITH_WAREHOUSE}
        LEFT JOIN users user ON user.id = own.returned_by`,
       'returned_at',
     ),
-    scrapLogs: rows<ProductionScrapLog & OfProduct & { reported_by_name: string | null }>(
+    scrapLogs: rows<ProductionScrapLog & ProductColumns & { reported_by_name: string | null }>(
       `, ${PRODUCT}, user.name AS reported_by_name`,
       `production_scrap_logs own ${WITH_PRODUCT} LEFT JOIN users user ON user.id = own.reported_by`,
       'created_at',

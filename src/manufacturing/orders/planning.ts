@@ -29,7 +29,7 @@ const QUANTITY_NAMES = ['targetQuantity', 'plannedQuantity', 'quantity']
 /** Creates a draft order from a bill. It affects neither stock nor ledger. */
 export function createProductionOrder(ctx: Ctx, params: Data): ProductionOrderDetails {
   const { companyId } = ctx
-  const startDate = startOf(params) ?? nowUtc().slice(0, 10)
+  const startDate = sentStartDate(params) ?? nowUtc().slice(0, 10)
   assertOpenFor(ctx, 'PRODUCTION_PLAN', startDate)
   const bill = billFor(companyId, params)
   if (!bill) throw new Refusal('يجب تحديد شجرة مواد (BOM) معتمدة ونشطة لإنشاء أمر الإنتاج.')
@@ -46,7 +46,7 @@ export function createProductionOrder(ctx: Ctx, params: Data): ProductionOrderDe
     null
   const plan = {
     ...planOf(bill, unit),
-    ...datesOf(startDate, endOf(params) ?? null),
+    ...datesOf(startDate, sentEndDate(params) ?? null),
     ...warehousesOf(destination, warehouseNamed(companyId, params, 'sourceWarehouseId') ?? destination),
     notes: textOf(params.notes),
   }
@@ -89,7 +89,7 @@ export function updateProductionOrder(ctx: Ctx, id: string, data: Data): Product
     warehouseNamed(companyId, data, 'destinationWarehouseId', 'warehouseId') ?? order.destination_warehouse_id
   const plan = {
     ...planOf(bill, orderUnit(productOf(bill), bill.output_unit, { quantity })),
-    ...datesOf(startOf(data) ?? order.start_date, endOf(data) ?? order.end_date),
+    ...datesOf(sentStartDate(data) ?? order.start_date, sentEndDate(data) ?? order.end_date),
     ...warehousesOf(
       destination,
       warehouseNamed(companyId, data, 'sourceWarehouseId') ?? order.source_warehouse_id ?? destination,
@@ -128,8 +128,10 @@ function quantityOf(value: unknown): number {
   throw new Refusal('الكمية المستهدفة للإنتاج يجب أن تكون رقماً أكبر من الصفر.')
 }
 
-const startOf = (data: Data) => businessDate(readTextField(data, 'startDate', 'productionDate', 'orderDate'))
-const endOf = (data: Data) => businessDate(readTextField(data, 'endDate', 'plannedCompletionDate', 'dueDate'))
+const sentStartDate = (data: Data) =>
+  businessDate(readTextField(data, 'startDate', 'productionDate', 'orderDate'))
+const sentEndDate = (data: Data) =>
+  businessDate(readTextField(data, 'endDate', 'plannedCompletionDate', 'dueDate'))
 
 /** The id of the warehouse named in the request, or undefined. */
 function warehouseNamed(companyId: string, data: Data, ...names: string[]): string | undefined {

@@ -123,14 +123,14 @@ function absorbCost(order: ProductionOrderDetails, quantity: number): number {
   const remaining = order.target_quantity - order.produced_quantity
   if (quantity >= remaining - TOLERANCE) return held
   let ofMaterials = 0
-  let others = held
+  let ofOtherCosts = held
   for (const line of order.materialIssues) {
     const used = costUsedFor(order, line, quantity)
     if (used > 0) updateRow('production_material_issues', line.id, { used_cost: line.used_cost + used })
     ofMaterials += used
-    others -= remainingInProduction(order, line).cost
+    ofOtherCosts -= remainingInProduction(order, line).cost
   }
-  const share = ofMaterials + (others * quantity) / remaining
+  const share = ofMaterials + (ofOtherCosts * quantity) / remaining
   return round(Math.min(held, Math.max(0, share)), bookDecimals(order.company_id))
 }
 

@@ -4,7 +4,7 @@ import { updateRow } from '../../db/rows.ts'
 import { isReferenced } from '../../db/schema.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
-import { undoingDayOf } from '../../ledger/fiscal/undoingDay.ts'
+import { cancellationDay } from '../../ledger/fiscal/undoingDay.ts'
 import { availableOn, positionOfReversal } from '../../stock/days.ts'
 import { shortage } from '../../stock/leftBehind.ts'
 import type { ProductLot } from '../../stock/lots/lots.ts'
@@ -33,7 +33,7 @@ const REVERSAL: Movement<WrongReceipt, object> = {
   statuses: ['PARTIALLY_COMPLETED', 'IN_PROGRESS', 'COMPLETED'],
   wrongStatus: ({ status }) => `لا يمكن عكس استلام منتج تام لأمر إنتاج بحالة (${status}).`,
   defaultDate: ({ id, receipts: [latest] }, ctx) =>
-    undoingDayOf(ctx, { id, date: latest?.receipt_date ?? ctx.clientLocalDate }, 'PRODUCTION_ORDER'),
+    cancellationDay(ctx, { id, date: latest?.receipt_date ?? ctx.clientLocalDate }, 'PRODUCTION_ORDER'),
   read(_ctx, order, data) {
     const receipt = latestReceipt(order, data)
     const quantity = readOptionalAmount(data, 'quantity') ?? 0

@@ -9,7 +9,7 @@ import type { Ctx } from '../../http/context.ts'
 import { ensureAccount, ensureInventoryPostingAccount } from '../../ledger/chart/guaranteed.ts'
 import { fiscalYears } from '../../ledger/fiscal/context.ts'
 import { hasOpeningEntry } from '../../ledger/journal/queries.ts'
-import { type GoodsPlace, registerProduction } from '../../stock/cost.ts'
+import { type ProductDay, registerOrderRepricing } from '../../stock/cost.ts'
 import { changeCostOfMove } from '../../stock/days.ts'
 import { resolveWarehouseAccount } from '../../stock/documents/accounts.ts'
 import type { MispricedIssue } from '../../stock/issuePrices.ts'
@@ -20,7 +20,7 @@ import { postsManufacturing } from '../settings.ts'
 import { refreshCosts } from './costSync.ts'
 import { ACCOUNTS } from './entries.ts'
 import { changesOf, storedLine } from './lines.ts'
-import { CENT, eventsOf, type OrderEvent, replayEvents } from './materialHistory.ts'
+import { COST_TOLERANCE, eventsOf, type OrderEvent, replayEvents } from './materialHistory.ts'
 
 /*
  * Materials are issued at their cost on the day of the issue. If a purchase is corrected, voided or entered
@@ -29,10 +29,10 @@ import { CENT, eventsOf, type OrderEvent, replayEvents } from './materialHistory
  * to, to scrap, to finished goods, or to work in progress.
  */
 
-registerProduction(priceIssues)
+registerOrderRepricing(priceIssues)
 
 /** Corrects the cost of issues. Returns the products whose own cost changes as a result. */
-function priceIssues(ctx: Ctx, issues: readonly MispricedIssue[]): Iterable<GoodsPlace> {
+function priceIssues(ctx: Ctx, issues: readonly MispricedIssue[]): Iterable<ProductDay> {
   const { companyId } = ctx
   const reported = closedRanges(companyId)
   const isOpen = ({ day }: { day: string }) => !reported.some((time) => contains(time, day))
@@ -122,7 +122,7 @@ function reprice(
  * versions; their difference is reduced by the same factor.
  */
 const bookedShare = ({ kind, quantity, unitCost }: OrderEvent, cost: number): number =>
-  kind === 'receipt' && quantity * unitCost < cost - CENT ? (quantity * unitCost) / cost : 1
+  kind === 'receipt' && quantity * unitCost < cost - COST_TOLERANCE ? (quantity * unitCost) / cost : 1
 
 /** The part of the difference that is still in work in progress. */
 const remainingInWip = (changes: readonly Change[]): number =>

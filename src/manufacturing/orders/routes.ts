@@ -3,7 +3,7 @@ import type { PermissionKey } from '../../db/permissionCatalogue.ts'
 import type { Ctx } from '../../http/context.ts'
 import { endpoint } from '../../http/endpoint.ts'
 import { can } from '../../http/guards.ts'
-import { type Row, row } from '../../http/routes.ts'
+import { type Route, row } from '../../http/routes.ts'
 import { allocationsOf } from '../costing/inputs.ts'
 import { MISSING_ORDER } from '../frame.ts'
 import { type Data, readTextField } from '../requests.ts'
@@ -33,7 +33,7 @@ const actionRow = (
   run: Act,
   message: string,
   numberWords?: readonly string[],
-): Row =>
+): Route =>
   row(
     'POST',
     `production-orders/:id/${path}`,
@@ -45,7 +45,7 @@ function approve(ctx: Ctx, action: string): void {
   requireApproval(ctx, { action, entityType: 'ProductionOrder', entityId: ctx.params.id })
 }
 
-export const orderRows: Row[] = [
+export const orderRows: Route[] = [
   row(
     'GET',
     'production-orders',

@@ -4,7 +4,13 @@ import { and, type SqlClause } from '../../db/sql.ts'
 import { activeWithin } from '../orders/activeOrders.ts'
 import type { Bom } from '../records.ts'
 import { type DateRange, filterValue } from './filters.ts'
-import { type DateRule, matchesProductAndCategory, ofStatus, ofWarehouse, within } from './orders.ts'
+import {
+  type DateRule,
+  matchesProductAndCategory,
+  statusCondition,
+  warehouseCondition,
+  within,
+} from './orders.ts'
 import { buildRow, byText, columnsOf, type RowOf, totals } from './rows.ts'
 import type { BillLine, ReportProduct, ReportRun } from './run.ts'
 
@@ -144,8 +150,8 @@ function selectBills(run: ReportRun): Bill[] {
     params: [companyId, ...orders.params],
   })
   const datedBy = (end: Partial<DateRange>) => either(within(end, BILL_CREATED), usedIn(activeWithin(end)))
-  const status = ofStatus(filters)
-  const warehouse = ofWarehouse(run, 'own')
+  const status = statusCondition(filters)
+  const warehouse = warehouseCondition(run, 'own')
   const { sql, params } = and(
     { sql: 'bom.company_id = ?', params: [companyId] },
     status && usedIn(status),

@@ -2,7 +2,7 @@ import { matchesSearch } from '../../../core/reportMatching.ts'
 import { equal } from '../../db/sql.ts'
 import { TOLERANCE } from '../requests.ts'
 import { filterValue } from './filters.ts'
-import { ORDER_DAY, ofCategory, productsMade } from './madeProducts.ts'
+import { categoryFilter, ORDER_DAY, productsMade } from './madeProducts.ts'
 import { within } from './orders.ts'
 import { buildRow, columnsOf, percent, totals } from './rows.ts'
 import type { ReportProduct, ReportRun } from './run.ts'
@@ -80,7 +80,7 @@ function finishedProducts(run: ReportRun): ReportProduct[] {
   const status = filterValue(filters.status) ?? 'COMPLETED'
   const made = productsMade(companyId, equal('own.status', status), within(range, ORDER_DAY))
   const asked = productsOfFilter(run)
-  const isOfCategory = ofCategory(run)
+  const isOfCategory = categoryFilter(run)
   return [...run.products.values()].filter(
     (product) =>
       made.has(product.id) &&

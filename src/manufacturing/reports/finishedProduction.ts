@@ -4,7 +4,7 @@ import { and, equal } from '../../db/sql.ts'
 import { flatMapInTurns } from '../../http/turns.ts'
 import type { FinishedGoodsReceipt, ProductionOrderStatus } from '../records.ts'
 import { filterValue } from './filters.ts'
-import { type DateRule, dateExpr, matchesProductAndCategory, ofStatus, within } from './orders.ts'
+import { type DateRule, dateExpr, matchesProductAndCategory, statusCondition, within } from './orders.ts'
 import { buildRow, columnsOf, shownPercent, totals } from './rows.ts'
 import type { ReportProduct, ReportRun } from './run.ts'
 
@@ -82,7 +82,7 @@ function selectReceipts({ companyId, filters, range }: ReportRun): StoredReceipt
   const warehouse = filterValue(filters.warehouseId)
   const { sql, params } = and(
     { sql: 'receipt.company_id = ?', params: [companyId] },
-    ofStatus(filters),
+    statusCondition(filters),
     equal('own.id', filters.orderId),
     warehouse
       ? {

@@ -4,7 +4,7 @@ import { db } from '../../db/connections.ts'
 import { and, equal } from '../../db/sql.ts'
 import { flatMapInTurns, mapInTurns } from '../../http/turns.ts'
 import { filterValue } from './filters.ts'
-import { ofStatus, within } from './orders.ts'
+import { statusCondition, within } from './orders.ts'
 import { buildRow, byText, columnsOf, percent, type RowOf } from './rows.ts'
 import type { ReportProduct, ReportRun } from './run.ts'
 
@@ -110,7 +110,7 @@ function lossesOf(run: ReportRun, category: LossCategory): Loss[] {
     id ? { sql: `? IN (${columns})`, params: [id] } : undefined
   const { sql, params } = and(
     { sql: 'own.company_id = ?', params: [companyId] },
-    ofStatus(filters),
+    statusCondition(filters),
     equal('own.id', filters.orderId),
     oneOf(products, filters.productId),
     oneOf(warehouses, filterValue(filters.warehouseId)),

@@ -2,7 +2,7 @@ import { matchesProductCategory } from '../../../core/reportMatching.ts'
 import { db } from '../../db/connections.ts'
 import { and, type SqlClause } from '../../db/sql.ts'
 import { filterValue } from './filters.ts'
-import { type DateRule, type Made, matchesCategory } from './orders.ts'
+import { type DateRule, matchesCategory, type OrderOrBill } from './orders.ts'
 import type { ReportProduct, ReportRun } from './run.ts'
 
 /** An order's end date, otherwise its start or creation date. */
@@ -30,10 +30,10 @@ export function productsMade(
 }
 
 /** Tests whether a product, or any material of its orders, belongs to the category of the filters. */
-export function ofCategory(run: ReportRun): (product: ReportProduct) => boolean {
+export function categoryFilter(run: ReportRun): (product: ReportProduct) => boolean {
   const category = filterValue(run.filters.category)
   if (!category) return () => true
-  const orders = db.all<Made & { id: string }>(
+  const orders = db.all<OrderOrBill & { id: string }>(
     'SELECT id, product_id, bom_id FROM production_orders WHERE company_id = ?',
     run.companyId,
   )

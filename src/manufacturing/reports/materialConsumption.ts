@@ -12,7 +12,7 @@ import {
   lineFigures,
   SEARCHED_FIELDS,
 } from './materialLines.ts'
-import { ofStatus } from './orders.ts'
+import { statusCondition } from './orders.ts'
 import { buildRow, byText, columnsOf, rowIfFound, totals } from './rows.ts'
 import type { ReportRun } from './run.ts'
 
@@ -46,7 +46,7 @@ export async function getActualMaterialConsumption(run: ReportRun) {
   const orders = consumingOrders(
     run,
     'DESC',
-    ofStatus(filters),
+    statusCondition(filters),
     equal('own.product_id', filters.finishedProductId),
     activeWithin(range),
   )

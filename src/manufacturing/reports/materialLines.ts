@@ -107,7 +107,7 @@ export function lineFigures(
     if (productId && productId !== materialId && productId !== order.product_id) return []
     const material = run.product(materialId)
     if (!material || !isIncluded(line) || !isOfCategory(run, { order, line, material, product })) return []
-    const { share, day } = run.used(order.id, materialId)
+    const { share, day } = run.usedInRange(order.id, materialId)
     if (share === 0) return []
     const component = costed.find(({ lineId }) => lineId === line.id)
     const figures = figuresOf({ order, line, material, product }, component, day)

@@ -112,9 +112,9 @@ export function selectOrders(run: ReportRun, selection: OrderSelection): Selecte
     `${join.includes(name) ? '' : 'LEFT '}JOIN ${table} ${name} ON ${name}.id = ${key} AND ${name}.company_id = own.company_id`
   const { sql, params } = and(
     { sql: 'own.company_id = ?', params: [companyId] },
-    ofStatus(filters, selection),
+    statusCondition(filters, selection),
     equal('own.id', filters.orderId),
-    ofWarehouse(run, selection.warehouse),
+    warehouseCondition(run, selection.warehouse),
     activeWithin(range),
   )
   const orders = db.all<SelectedOrder>(
@@ -131,13 +131,13 @@ export function selectOrders(run: ReportRun, selection: OrderSelection): Selecte
   return orders
 }
 
-export function ofStatus(
+export function statusCondition(
   { status, orderId }: ReportFilters,
   { defaultStatuses, ignoresStatusForOrderId }: StatusRule = {},
 ): SqlClause | undefined {
   if (status && status !== 'ALL') return equal('own.status', status)
-  const isLifted = !defaultStatuses || (ignoresStatusForOrderId && orderId)
-  return isLifted ? undefined : inList('own.status', defaultStatuses)
+  const isUnrestricted = !defaultStatuses || (ignoresStatusForOrderId && orderId)
+  return isUnrestricted ? undefined : inList('own.status', defaultStatuses)
 }
 
 const OWN_WAREHOUSE = '? IN (own.source_warehouse_id, own.destination_warehouse_id, own.warehouse_id)'
@@ -153,36 +153,36 @@ const LINKED_WAREHOUSE = `${OWN_WAREHOUSE}
     UNION SELECT product_id FROM warehouse_stock WHERE warehouse_id = ? AND company_id = ?)`
 
 /** The condition for the warehouse filter. The alias of the order is `own`. */
-export function ofWarehouse(
+export function warehouseCondition(
   { companyId, filters }: ReportRun,
-  how: OrderSelection['warehouse'],
+  scope: OrderSelection['warehouse'],
 ): SqlClause | undefined {
   const id = filterValue(filters.warehouseId)
   if (!id) return undefined
-  return how === 'own'
+  return scope === 'own'
     ? { sql: OWN_WAREHOUSE, params: [id] }
     : { sql: LINKED_WAREHOUSE, params: [id, id, id, id, companyId, id, companyId] }
 }
 
 /** An order, or a bill if the id is missing. */
-export interface Made {
+export interface OrderOrBill {
   id?: string
   product_id: string | null
   bom_id: string | null
 }
 
 /** Whether the finished product or any material matches the filters for product and category. */
-export const matchesProductAndCategory = (run: ReportRun, made: Made): boolean =>
+export const matchesProductAndCategory = (run: ReportRun, made: OrderOrBill): boolean =>
   matchesProduct(run, made) && matchesCategory(run, made, run.filters.category)
 
-function matchesProduct(run: ReportRun, made: Made): boolean {
+function matchesProduct(run: ReportRun, made: OrderOrBill): boolean {
   const { productId, finishedProductId, rawMaterialId } = run.filters
   const wanted = productId || finishedProductId || rawMaterialId
   return !wanted || made.product_id === wanted || materialsOf(run, made).some(({ id }) => id === wanted)
 }
 
 /** A filter for finished goods checks only the finished product, not the materials. */
-export function matchesCategory(run: ReportRun, made: Made, category: string | null): boolean {
+export function matchesCategory(run: ReportRun, made: OrderOrBill, category: string | null): boolean {
   const wanted = filterValue(category)
   if (!wanted) return true
   const isWanted = ({ id, item_category }: NamedMaterial) => {
@@ -200,7 +200,7 @@ interface NamedMaterial {
 }
 
 /** The components of a bill, or the planned and issued materials of an order. */
-function materialsOf(run: ReportRun, { id, bom_id }: Made): NamedMaterial[] {
+function materialsOf(run: ReportRun, { id, bom_id }: OrderOrBill): NamedMaterial[] {
   if (id === undefined)
     return run.bomLines(bom_id).map(({ material, item_category }) => ({ id: material.id, item_category }))
   const planned = run.plan(id).map(({ material, item_category }) => ({ id: material.id, item_category }))

@@ -19,7 +19,7 @@ interface Moved {
   day: string
 }
 
-export const isIn = ({ dateFrom, dateTo }: DateRange, day: string): boolean =>
+export const isInRange = ({ dateFrom, dateTo }: DateRange, day: string): boolean =>
   (!dateFrom || day >= dateFrom) && (!dateTo || day <= dateTo)
 
 /**
@@ -36,13 +36,13 @@ export function shareInRange(
   let latest = ''
   for (const { quantity, day } of moved) {
     all += quantity
-    if (!isIn(range, day)) continue
+    if (!isInRange(range, day)) continue
     found += quantity
     if (day > latest) latest = day
   }
   if (all > TOLERANCE) return { share: found / all, day: latest }
   const day = startDay()
-  return { share: isIn(range, day) ? 1 : 0, day }
+  return { share: isInRange(range, day) ? 1 : 0, day }
 }
 
 const byOrder = (moved: readonly Moved[]) =>

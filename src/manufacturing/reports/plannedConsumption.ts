@@ -11,7 +11,7 @@ import {
   lineFigures,
   SEARCHED_FIELDS,
 } from './materialLines.ts'
-import { NOT_CANCELLED, ofStatus } from './orders.ts'
+import { NOT_CANCELLED, statusCondition } from './orders.ts'
 import { buildRow, byText, columnsOf, percent, type RowOf, rowIfFound, shownPercent, totals } from './rows.ts'
 import type { ReportRun } from './run.ts'
 
@@ -58,7 +58,7 @@ export async function getPlannedVsActualMaterialConsumption(run: ReportRun) {
   const orders = consumingOrders(
     run,
     'ASC',
-    ofStatus(filters, { defaultStatuses: NOT_CANCELLED, ignoresStatusForOrderId: true }),
+    statusCondition(filters, { defaultStatuses: NOT_CANCELLED, ignoresStatusForOrderId: true }),
     activeWithin(range),
   )
   const warehouse = filterValue(filters.warehouseId)

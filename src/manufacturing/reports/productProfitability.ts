@@ -2,7 +2,7 @@ import { equal } from '../../db/sql.ts'
 import { flatMapInTurns } from '../../http/turns.ts'
 import { calculateProductProfitability, type ProductProfitabilityRow } from '../costing/profitability.ts'
 import { filterValue, resolveYear } from './filters.ts'
-import { ORDER_DAY, ofCategory, productsMade } from './madeProducts.ts'
+import { categoryFilter, ORDER_DAY, productsMade } from './madeProducts.ts'
 import { within } from './orders.ts'
 import { buildRow, columnsOf, rowIfFound, shownPercent, totals } from './rows.ts'
 import type { ReportRun } from './run.ts'
@@ -38,7 +38,7 @@ const COLUMNS = columnsOf<Sold>()(
 export async function getProductProfitabilityAndMargin(run: ReportRun) {
   const warehouse = filterValue(run.filters.warehouseId)
   const stockOf = stockInYear(run)
-  const rows = await flatMapInTurns(await earnings(run), (earned) =>
+  const rows = await flatMapInTurns(await filteredProducts(run), (earned) =>
     rowIfFound(
       buildRow(run, COLUMNS, { earned, unsold: stockOf(earned.productId, warehouse) }),
       run.filters.search,
@@ -71,13 +71,13 @@ export async function getProductProfitabilityAndMargin(run: ReportRun) {
  * The products that match the filters. The dates come from the range of the report, so the fiscal year is
  * needed only for the cost of the products.
  */
-async function earnings(run: ReportRun): Promise<ProductProfitabilityRow[]> {
+async function filteredProducts(run: ReportRun): Promise<ProductProfitabilityRow[]> {
   const { companyId, filters, range } = run
   const { dateFrom, dateTo } = range
   const warehouse = filterValue(filters.warehouseId)
-  const isOfCategory = ofCategory(run)
+  const isOfCategory = categoryFilter(run)
   const status = filterValue(filters.status)
-  const ofStatus = status ? productsMade(companyId, equal('own.status', status)) : undefined
+  const madeWithStatus = status ? productsMade(companyId, equal('own.status', status)) : undefined
   const madeInRange = productsMade(companyId, within(range, ORDER_DAY))
   const earned = await calculateProductProfitability(companyId, {
     productId: filters.productId ?? undefined,
@@ -92,7 +92,7 @@ async function earnings(run: ReportRun): Promise<ProductProfitabilityRow[]> {
       product !== undefined &&
       isOfCategory(product) &&
       (!warehouse || run.warehouseProducts.has(productId)) &&
-      (ofStatus?.has(productId) ?? true) &&
+      (madeWithStatus?.has(productId) ?? true) &&
       (isTraded || (!dateFrom && !dateTo) || madeInRange.has(productId))
     )
   }

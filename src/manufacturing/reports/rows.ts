@@ -65,9 +65,9 @@ export function buildRow<Source, const Spec extends readonly Column<Source>[]>(
 ): RowOf<Source, Spec> {
   const row: Record<string, unknown> = { ...emptyRows.get(spec) }
   const decimalsOf = { money: decimals, percent: PERCENT_DECIMALS }
-  for (const [names, exactness, read] of spec) {
+  for (const [names, rounding, read] of spec) {
     const found = typeof read === 'function' ? read(source) : source[read]
-    const places = typeof exactness === 'string' ? decimalsOf[exactness] : exactness
+    const places = typeof rounding === 'string' ? decimalsOf[rounding] : rounding
     const value = places === null ? found : round(found, places)
     if (typeof names === 'string') row[names] = value
     else for (const name of names) row[name] = value
@@ -85,10 +85,10 @@ export function totals<Row, const Spec extends readonly Column<Row>[]>(
   rows: readonly Row[],
   ...spec: Spec
 ): Record<NameIn<Spec[number]> & string, number> {
-  const sums = spec.map(([names, exactness, read]): Column<object> => {
+  const sums = spec.map(([names, rounding, read]): Column<object> => {
     let sum = 0
     for (const row of rows) sum += numberOrZero(typeof read === 'function' ? read(row) : row[read])
-    return [names, exactness, () => sum]
+    return [names, rounding, () => sum]
   })
   return buildRow(money, sums, {}) as Record<string, number>
 }

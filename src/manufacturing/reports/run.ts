@@ -15,13 +15,13 @@ import {
   type ClassifiedMaterials,
   type CostedMaterial,
   calculateProductionOrderCosting,
+  classifyMaterials,
   costFigures,
   costMaterials,
-  materialsOf,
   type ProductionOrderFigures,
 } from '../costing/orderCosting.ts'
 import type { PlannedMaterial } from '../costing/plan.ts'
-import { startOf } from '../orders/activeOrders.ts'
+import { startDateSql } from '../orders/activeOrders.ts'
 import { netIssued } from '../orders/materials.ts'
 import type { BomItem, ProductionOrder } from '../records.ts'
 import {
@@ -32,7 +32,7 @@ import {
   resolveDateRange,
   resolveYear,
 } from './filters.ts'
-import { isIn, issuedFor, receivedFrom, type ShareInRange, shareInRange } from './parts.ts'
+import { isInRange, issuedFor, receivedFrom, type ShareInRange, shareInRange } from './parts.ts'
 
 export type ReportProduct = Pick<
   Product,
@@ -137,7 +137,7 @@ export class ReportRun {
    * other.
    */
   #classified(input: OrderCostingInput): ClassifiedMaterials {
-    if (this.#latest?.input !== input) this.#latest = { input, materials: materialsOf(input) }
+    if (this.#latest?.input !== input) this.#latest = { input, materials: classifyMaterials(input) }
     return this.#latest.materials
   }
 
@@ -162,9 +162,9 @@ export class ReportRun {
   }
 
   /** How much of a material's use falls in the report's range of days. */
-  used(orderId: string, productId: string): ShareInRange {
+  usedInRange(orderId: string, productId: string): ShareInRange {
     const issued = (this.#issued.of(orderId) ?? []).filter(({ product_id }) => product_id === productId)
-    return shareInRange(this.range, issued, () => this.#begun(orderId))
+    return shareInRange(this.range, issued, () => this.#startDay(orderId))
   }
 
   /**
@@ -172,20 +172,20 @@ export class ReportRun {
    * material need not be checked.
    */
   usedShare(orderId: string, productId: string): number {
-    return this.#isWithin(orderId) ? 1 : this.used(orderId, productId).share
+    return this.#isWithin(orderId) ? 1 : this.usedInRange(orderId, productId).share
   }
 
   #isWithin(orderId: string): boolean {
     const { earliest, latest } = this.#spans.of(orderId) ?? {}
-    return Boolean(earliest && latest && isIn(this.range, earliest) && isIn(this.range, latest))
+    return Boolean(earliest && latest && isInRange(this.range, earliest) && isInRange(this.range, latest))
   }
 
   /** How much of an order's finished goods was received in the report's range of days. */
-  made(orderId: string): ShareInRange {
-    return shareInRange(this.range, this.#received.of(orderId) ?? [], () => this.#begun(orderId))
+  receivedInRange(orderId: string): ShareInRange {
+    return shareInRange(this.range, this.#received.of(orderId) ?? [], () => this.#startDay(orderId))
   }
 
-  #begun(orderId: string): string {
+  #startDay(orderId: string): string {
     const { first, start } = this.#movedDays.of(orderId) ?? {}
     return first || start || ''
   }
@@ -261,7 +261,7 @@ interface MovedDays {
 function movedDaysOf(companyId: string, orderIds: readonly string[]): Map<string, MovedDays> {
   const { sql, params } = inList('own.id', orderIds)
   const days = db.all<MovedDays>(
-    `SELECT own.id, MIN(NULLIF(move.move_date, '')) AS first, ${startOf('own')} AS start,
+    `SELECT own.id, MIN(NULLIF(move.move_date, '')) AS first, ${startDateSql('own')} AS start,
        MAX(IIF(move.type = 'IN' AND move.product_id = own.product_id, move.move_date, NULL)) AS last
      FROM production_orders own
      LEFT JOIN stock_moves move ON move.company_id = own.company_id AND move.reference_id = own.id

@@ -105,7 +105,7 @@ export async function getScrapAndLossReport(run: ReportRun) {
   const rows = await flatMapInTurns(orders, (order) =>
     scrapOf(run, order).flatMap((scrap) => {
       const { id } = scrap.material
-      const share = id ? run.usedShare(order.id, id) : run.made(order.id).share
+      const share = id ? run.usedShare(order.id, id) : run.receivedInRange(order.id).share
       if (share === 0) return []
       if (share !== 1) for (const figure of SCALED_FIGURES) scrap[figure] *= share
       return rowIfFound(buildRow(run, COLUMNS, scrap), search, [

@@ -71,7 +71,7 @@ export async function getCostPerFinishedUnit(run: ReportRun) {
   })
   const rows = await flatMapInTurns(orders, (costed) => {
     const { costing, order } = costed
-    const { share } = run.made(order.id)
+    const { share } = run.receivedInRange(order.id)
     if (share === 0) return []
     const product = run.product(order.product_id) as ReportProduct
     const actual = costing.costPerGoodFinishedUnit

@@ -88,8 +88,8 @@ function checkedPayment(advance: AdvanceRow, data: Data, decimals: number): Paym
   if (payrollRecordId) assertFirstDeduction(payrollRecordId, advance, first)
   const due = named ?? open.find(({ status }) => status !== 'DEFERRED')
   // The amount sent, otherwise what is left of the due instalment, otherwise everything owed.
-  const usual = round(due?.remaining_amount ?? advance.remaining_balance, decimals)
-  const paid = data.amount === undefined ? usual : (amount(data, 'amount', decimals) ?? 0)
+  const defaultAmount = round(due?.remaining_amount ?? advance.remaining_balance, decimals)
+  const paid = data.amount === undefined ? defaultAmount : (amount(data, 'amount', decimals) ?? 0)
   assertWithin(paid, decimals, advance, named)
   return {
     kind: data.transaction_type === 'PAYROLL_DEDUCTION' ? 'PAYROLL_DEDUCTION' : 'DIRECT_REPAYMENT',

@@ -7,7 +7,7 @@ import { updateRow } from '../../db/rows.ts'
 import type { Data } from '../../hr/requests.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
-import { undoingDayOf } from '../../ledger/fiscal/undoingDay.ts'
+import { cancellationDay } from '../../ledger/fiscal/undoingDay.ts'
 import type { JournalEntry } from '../../ledger/journal/writer.ts'
 import { _logCompensationAudit } from '../auditLog.ts'
 import { sent } from '../fields.ts'
@@ -71,7 +71,7 @@ function takeBackDisbursement(
     id,
   )
   if (!entry) return undefined
-  const date = undoingDayOf(ctx, { id, date: entry.date }, 'ENTRY')
+  const date = cancellationDay(ctx, { id, date: entry.date }, 'ENTRY')
   postCounterEntry(ctx, entry.id, {
     date,
     type: 'EMPLOYEE_ADVANCE_DISBURSEMENT_REVERSAL',

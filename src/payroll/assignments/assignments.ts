@@ -40,7 +40,7 @@ export interface AssignmentRow {
 export const ASSIGNMENT_STATUSES = ['ACTIVE', 'SUSPENDED', 'REVERSED'] as const
 export type AssignmentStatus = (typeof ASSIGNMENT_STATUSES)[number]
 
-type OfComponent = Pick<
+type ComponentColumns = Pick<
   SalaryComponent,
   | 'component_type'
   | 'nature'
@@ -55,7 +55,7 @@ type OfComponent = Pick<
   | 'liability_account_name'
 >
 
-export interface Assignment extends AssignmentRow, EmployeeColumns, OfComponent {
+export interface Assignment extends AssignmentRow, EmployeeColumns, ComponentColumns {
   employee_basic_salary: number
   component_code: string
   component_name: string

@@ -4,7 +4,7 @@ import type { SalaryComponent } from '../components/components.ts'
 import type { EligibilityScope } from '../components/kinds.ts'
 
 /** The data of an employee that decides on eligibility. */
-export type Place = Pick<
+export type EmployeeTraits = Pick<
   Employee,
   'department_id' | 'department_name' | 'position_id' | 'job_title' | 'employment_type'
 >
@@ -13,7 +13,7 @@ export type Eligibility = Pick<SalaryComponent, 'eligibility_scope' | 'eligibili
 
 interface Rule {
   /** The filter values of a component for which this employee is eligible. */
-  matches(employee: Place): readonly (string | null)[]
+  matches(employee: EmployeeTraits): readonly (string | null)[]
   refusal(employee: string, component: string): string
 }
 
@@ -36,13 +36,13 @@ const RULES: Partial<Record<EligibilityScope, Rule>> = {
 }
 
 /** The rule that excludes the employee from the component, if there is one. */
-function violatedRule(employee: Place, component: Eligibility): Rule | undefined {
+function violatedRule(employee: EmployeeTraits, component: Eligibility): Rule | undefined {
   const { eligibility_scope, eligibility_filter_value: wanted } = component
   const rule = RULES[eligibility_scope]
   return wanted && !rule?.matches(employee).includes(wanted) ? rule : undefined
 }
 
-export const isEligible = (employee: Place, component: Eligibility): boolean =>
+export const isEligible = (employee: EmployeeTraits, component: Eligibility): boolean =>
   !violatedRule(employee, component)
 
 export function assertEligible(employee: Employee, component: SalaryComponent): void {

@@ -52,5 +52,5 @@ export const findWord = <Word extends string>(words: readonly Word[], value: unk
   words.find((word) => word === value)
 
 /** The given nature if it is valid, otherwise the one that follows from the type. */
-export const _resolveNatureFromComponentType = (type: ComponentType, said?: unknown): Nature =>
-  findWord(NATURES, said) ?? COMPONENT_KINDS[type].nature
+export const _resolveNatureFromComponentType = (type: ComponentType, sentNature?: unknown): Nature =>
+  findWord(NATURES, sentNature) ?? COMPONENT_KINDS[type].nature

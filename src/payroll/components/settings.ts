@@ -23,7 +23,7 @@ export function newSettings(companyId: string, data: Data): ComponentSettings {
   const component_type = findWord(COMPONENT_TYPES, data.component_type) ?? 'ALLOWANCE'
   const kind = COMPONENT_KINDS[component_type]
   const accounts = _resolveDefaultSalaryAccounts(companyId)
-  const usual: ComponentSettings = {
+  const defaults: ComponentSettings = {
     component_type,
     ...kind,
     name_en: null,
@@ -42,7 +42,7 @@ export function newSettings(companyId: string, data: Data): ComponentSettings {
     is_active: 1,
     sort_order: 20,
   }
-  return changedSettings(companyId, usual, {
+  return changedSettings(companyId, defaults, {
     ...data,
     component_type,
     calculation_method: findWord(CALCULATION_METHODS, data.calculation_method),
@@ -81,7 +81,7 @@ export function changedSettings(
       const id = text(data, name)
       return id ? requireOwned<Account>('accounts', companyId, id, MISSING_ACCOUNT[name]).id : null
     })
-  const tick = (name: 'is_variable' | 'is_taxable' | 'is_statutory' | 'is_active') =>
+  const flagOf = (name: 'is_variable' | 'is_taxable' | 'is_statutory' | 'is_active') =>
     flag(sent(data, name)) ?? current[name]
 
   const component_type = choice(data, 'component_type', COMPONENT_TYPES) ?? current.component_type
@@ -97,10 +97,10 @@ export function changedSettings(
     frequency: choice(data, 'frequency', FREQUENCIES) ?? current.frequency,
     eligibility_scope: choice(data, 'eligibility_scope', ELIGIBILITY_SCOPES) ?? current.eligibility_scope,
     eligibility_filter_value: words('eligibility_filter_value'),
-    is_variable: tick('is_variable'),
-    is_taxable: tick('is_taxable'),
-    is_statutory: tick('is_statutory'),
-    is_active: tick('is_active'),
+    is_variable: flagOf('is_variable'),
+    is_taxable: flagOf('is_taxable'),
+    is_statutory: flagOf('is_statutory'),
+    is_active: flagOf('is_active'),
     statutory_policy_notes: words('statutory_policy_notes'),
     effective_from: date('effective_from'),
     effective_to: date('effective_to'),

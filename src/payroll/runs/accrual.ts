@@ -84,7 +84,7 @@ function matchesAssignments(
     assigned,
     decimals,
     companyWide: [],
-    instalments: [],
+    installments: [],
     absentDays: null,
   })
   const given = lines.map(({ component, amount }) => `${component.component_id} ${amount}`)

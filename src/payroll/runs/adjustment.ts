@@ -8,7 +8,7 @@ import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { _logCompensationAudit } from '../auditLog.ts'
 import { amount, text } from '../fields.ts'
-import { dueInstalments } from '../inputs.ts'
+import { dueInstallments } from '../inputs.ts'
 import { actorName, hrOperation } from '../operation.ts'
 import { applyAdjustments, isAdjustmentType, type PayrollAdjustment, type PayrollRecord } from './records.ts'
 import {
@@ -30,8 +30,8 @@ export function adjustPayrollRecord(ctx: Ctx, id: string, data: Data): PayrollRu
     const run = openRunOf(record)
     const decimals = bookDecimals(ctx.companyId)
     const adjustment = adjustmentOf(ctx, run, record, data, decimals)
-    const instalments = dueInstalments(ctx.companyId, paidPeriod(run), record.employee_id)
-    const changed = applyAdjustments(record, [adjustment], { instalments, decimals })
+    const installments = dueInstallments(ctx.companyId, paidPeriod(run), record.employee_id)
+    const changed = applyAdjustments(record, [adjustment], { installments, decimals })
     insertRow('payroll_adjustments', { ...adjustment })
     updateRow('payroll_records', id, { ...changed })
     updateRow('payroll_runs', run.id, totalsOf(recordsOf(run.id), decimals))

@@ -161,8 +161,8 @@ function writeRecord(
     adjusted_by: null,
     breakdown_json: JSON.stringify(breakdownOf(pay, multiplier)),
   }
-  const { instalments, decimals } = inputs
-  const record = applyAdjustments(calculated, adjustments, { instalments, decimals })
+  const { installments, decimals } = inputs
+  const record = applyAdjustments(calculated, adjustments, { installments, decimals })
   const { company_id, payment_date, payroll_month: month, payroll_year: year } = run
   const notes = joinNotes([
     accountProblem(company_id, employee.id),

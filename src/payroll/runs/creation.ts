@@ -21,11 +21,11 @@ import { type PayrollRun, type PayrollRunDetail, readRun } from './runs.ts'
 /** Creates the payroll run of a month and, unless `auto_calculate` is false, calculates it. */
 export function createPayrollRun(ctx: Ctx, data: Data): PayrollRunDetail {
   // A transaction of its own, so that the run stays even if its calculation is refused.
-  const id = hrOperation(ctx, { operation: 'createPayrollRun' }, () => openRun(ctx, data))
+  const id = hrOperation(ctx, { operation: 'createPayrollRun' }, () => insertRun(ctx, data))
   return data.auto_calculate === false ? readRun(id) : calculatePayrollRun(ctx, id, data)
 }
 
-function openRun(ctx: Ctx, data: Data): string {
+function insertRun(ctx: Ctx, data: Data): string {
   const { companyId } = ctx
   ensureDefaultSalaryComponents(companyId)
   const month = monthOf(ctx, data)
@@ -84,8 +84,8 @@ export function monthOf({ clientLocalDate: today }: Pick<Ctx, 'clientLocalDate'>
   return { payroll_month, payroll_year }
 }
 
-const isWithin = (number: number, least: number, most: number): boolean =>
-  Number.isInteger(number) && number >= least && number <= most
+const isWithin = (number: number, min: number, max: number): boolean =>
+  Number.isInteger(number) && number >= min && number <= max
 
 /** The first and the last day of a month. */
 export function daysOf({ payroll_month, payroll_year }: Month): { start: string; end: string } {

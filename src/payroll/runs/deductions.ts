@@ -26,11 +26,11 @@ export function assertStillOwed(
   const taken = records.flatMap(advancesOf)
   if (taken.length === 0) return
   const { sql, params } = inList(
-    'instalment.id',
+    'installment.id',
     taken.map(({ installment_id }) => installment_id),
   )
   const open = db.all<{ id: string; remaining_amount: number }>(
-    `SELECT instalment.id, remaining_amount FROM employee_advance_installments instalment
+    `SELECT installment.id, remaining_amount FROM employee_advance_installments installment
      JOIN employee_advances advance ON advance.id = advance_id
      WHERE ${sql} AND advance.status IN ('DISBURSED', 'PARTIALLY_REPAID')`,
     ...params,

@@ -227,10 +227,10 @@ const isRecovery = (line: Line): boolean =>
 
 const isPay = (line: Line): boolean => isOnEmployee(line) && !hasMemo(line, RECOVERED_MEMO)
 
-const summaryLine = ({ account_code, account_name, memo, debit, credit }: Line, usual: string) => ({
+const summaryLine = ({ account_code, account_name, memo, debit, credit }: Line, defaultType: string) => ({
   account_code,
   account_name,
-  item_type: memo || usual,
+  item_type: memo || defaultType,
   debit,
   credit,
 })

@@ -5,7 +5,7 @@ import { checkHrPermission } from '../../hr/access.ts'
 import type { Ctx } from '../../http/context.ts'
 import { ensureDefaultSalaryComponents } from '../components/components.ts'
 import { computePay, type PayLine } from '../engine.ts'
-import { loadPayInputs, overtimeMultiplier, type Payee, type PayrollInstalment } from '../inputs.ts'
+import { loadPayInputs, overtimeMultiplier, type Payee, type PayrollInstallment } from '../inputs.ts'
 import { daysOf, monthOf } from './creation.ts'
 
 /** The pay of all employees for a month, with or without a payroll run. Nothing is stored. */
@@ -41,8 +41,8 @@ function previewOf(
   month: { month: number; year: number },
   overtime_multiplier: number,
 ) {
-  const { lines, instalments, amounts } = computePay(inputs)
-  const of = (kind: PayLine['kind']) => lines.filter((line) => line.kind === kind).map(entryOf)
+  const { lines, installments, amounts } = computePay(inputs)
+  const entriesOf = (kind: PayLine['kind']) => lines.filter((line) => line.kind === kind).map(entryOf)
   return {
     employee_id: employee.id,
     employee_code: employee.code,
@@ -50,21 +50,21 @@ function previewOf(
     department_id: employee.department_id,
     ...month,
     basic_salary: amounts.basic_salary,
-    allowances: of('ALLOWANCE'),
+    allowances: entriesOf('ALLOWANCE'),
     total_allowances: amounts.allowances,
-    bonuses: of('BONUS'),
+    bonuses: entriesOf('BONUS'),
     total_bonuses: amounts.bonuses,
     approved_overtime_hours: 0,
     overtime_multiplier,
     overtime_pay: amounts.overtime_pay,
     gross_earnings: amounts.gross_salary,
-    deductions: of('DEDUCTION'),
+    deductions: entriesOf('DEDUCTION'),
     total_other_deductions: amounts.other_deductions,
-    advance_installments_due: instalments.map(instalmentEntry),
+    advance_installments_due: installments.map(installmentEntry),
     total_advance_installments: amounts.advance_deductions,
     total_deductions: amounts.deductions,
     net_payable_preview: amounts.net_salary,
-    employer_contributions: of('EMPLOYER_COST'),
+    employer_contributions: entriesOf('EMPLOYER_COST'),
     total_employer_contributions: amounts.employer_contributions,
     total_employer_cost: amounts.total_employer_cost,
   }
@@ -91,14 +91,14 @@ function entryOf({ component, amount }: PayLine) {
   return { ...entry, is_overridden, override_reason }
 }
 
-const instalmentEntry = ({ instalment, amount }: { instalment: PayrollInstalment; amount: number }) => ({
-  ...instalment,
+const installmentEntry = ({ installment, amount }: { installment: PayrollInstallment; amount: number }) => ({
+  ...installment,
   /**
    * The amount that would be deducted. Lower than `remaining_amount` if the advance or the pay is too low.
    */
   amount,
   requires_review_before_posting: true,
-  review_status: instalment.status === 'PENDING_PAYROLL_REVIEW' ? 'APPROVED_FOR_PAYROLL' : 'AWAITING_REVIEW',
+  review_status: installment.status === 'PENDING_PAYROLL_REVIEW' ? 'APPROVED_FOR_PAYROLL' : 'AWAITING_REVIEW',
 })
 
 const SUMMARY = {

@@ -1,15 +1,15 @@
 import { fieldsOf } from '../../../core/audit/values.ts'
 import { round } from '../../../core/numbers.ts'
 import {
+  deductInstallments,
   type Pay,
   type PayAmounts,
   type PayLine,
   type PayParts,
   paySums,
-  takenInstalments,
   totalAmount,
 } from '../engine.ts'
-import type { PayrollInstalment } from '../inputs.ts'
+import type { PayrollInstallment } from '../inputs.ts'
 
 /** The stored pay of an employee for a month, either part of a payroll run or entered by hand. */
 export interface PayrollRecord extends PayAmounts {
@@ -77,20 +77,21 @@ export interface PayrollBreakdown {
   adjustments?: { id: string; type: AdjustmentType; amount: number; reason: string }[]
 }
 
-export function breakdownOf(pay: Pay<PayrollInstalment>, multiplier: number): PayrollBreakdown {
-  const { lines, instalments, amounts } = pay
-  const of = (...kinds: PayLine['kind'][]) => lines.filter(({ kind }) => kinds.includes(kind)).map(lineOf)
+export function breakdownOf(pay: Pay<PayrollInstallment>, multiplier: number): PayrollBreakdown {
+  const { lines, installments, amounts } = pay
+  const linesOf = (...kinds: PayLine['kind'][]) =>
+    lines.filter(({ kind }) => kinds.includes(kind)).map(lineOf)
   return {
     basic_salary: amounts.basic_salary,
-    earnings: of('BONUS', 'OVERTIME', 'ALLOWANCE'),
+    earnings: linesOf('BONUS', 'OVERTIME', 'ALLOWANCE'),
     deductions: [
-      ...of('DEDUCTION'),
+      ...linesOf('DEDUCTION'),
       ...absenceLines(pay),
       ...paidLines(pay),
-      ...instalments.map(instalmentLine),
+      ...installments.map(installmentLine),
     ],
-    advances: instalments.map(advanceLine),
-    employer_costs: of('EMPLOYER_COST'),
+    advances: installments.map(advanceLine),
+    employer_costs: linesOf('EMPLOYER_COST'),
     overtime: { hours: 0, pay: amounts.overtime_pay, multiplier },
     calculations: {
       gross: amounts.gross_salary,
@@ -119,23 +120,23 @@ const absenceLines = ({ absentDays, amounts }: Pay): BreakdownLine[] =>
 const paidLines = ({ paidByHand: amount }: Pay): BreakdownLine[] =>
   amount > 0 ? [{ code: 'PAID-HAND', name: 'مصروف عن الشهر نفسه خارج المسير', amount }] : []
 
-type TakenInstalment = Pay<PayrollInstalment>['instalments'][number]
+type DeductedInstallment = Pay<PayrollInstallment>['installments'][number]
 
-const instalmentLine = ({ instalment, amount }: TakenInstalment): BreakdownLine => ({
+const installmentLine = ({ installment, amount }: DeductedInstallment): BreakdownLine => ({
   code: 'CMP-007',
-  name: `قسط سلفة (${instalment.advance_code} #${instalment.installment_number})`,
+  name: `قسط سلفة (${installment.advance_code} #${installment.installment_number})`,
   component_type: 'ADVANCE_DEDUCTION',
   amount,
-  installment_id: instalment.id,
+  installment_id: installment.id,
 })
 
-export const advanceLine = ({ instalment, amount }: TakenInstalment): AdvanceLine => ({
-  advance_id: instalment.advance_id,
-  installment_id: instalment.id,
-  advance_code: instalment.advance_code,
-  installment_number: instalment.installment_number,
+export const advanceLine = ({ installment, amount }: DeductedInstallment): AdvanceLine => ({
+  advance_id: installment.advance_id,
+  installment_id: installment.id,
+  advance_code: installment.advance_code,
+  installment_number: installment.installment_number,
   amount,
-  due_date: instalment.due_date,
+  due_date: installment.due_date,
 })
 
 export const readBreakdown = ({ breakdown_json }: Pick<PayrollRecord, 'breakdown_json'>) =>
@@ -175,7 +176,7 @@ type Adjustable = PayAmounts &
 
 interface Owed {
   /** Those that are due with this pay. */
-  instalments: readonly PayrollInstalment[]
+  installments: readonly PayrollInstallment[]
   decimals: number
 }
 
@@ -183,14 +184,14 @@ interface Owed {
 export function applyAdjustments<Row extends Adjustable>(
   record: Row,
   adjustments: readonly PayrollAdjustment[],
-  { instalments, decimals }: Owed,
+  { installments, decimals }: Owed,
 ): Row {
   if (adjustments.length === 0) return record
   const changed = adjustments.reduce((row, adjustment) => applyAdjustment(row, adjustment, decimals), {
     ...record,
     advance_deductions: 0,
   })
-  const taken = takenInstalments(instalments, paySums(changed, decimals).net_salary, decimals)
+  const taken = deductInstallments(installments, paySums(changed, decimals).net_salary, decimals)
   const parts = { ...changed, advance_deductions: totalAmount(taken, decimals) }
   const breakdown = readBreakdown(changed)
   const others = breakdown?.deductions?.filter(({ installment_id }) => !installment_id) ?? []
@@ -199,7 +200,7 @@ export function applyAdjustments<Row extends Adjustable>(
     ...paySums(parts, decimals),
     breakdown_json: JSON.stringify({
       ...breakdown,
-      deductions: [...others, ...taken.map(instalmentLine)],
+      deductions: [...others, ...taken.map(installmentLine)],
       advances: taken.map(advanceLine),
     }),
   }

@@ -4,7 +4,7 @@ import type { Data } from '../../hr/requests.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
-import { undoingDay } from '../../ledger/fiscal/undoingDay.ts'
+import { defaultCancellationDay } from '../../ledger/fiscal/undoingDay.ts'
 import { reopenDeductions } from '../advances/book.ts'
 import { _logCompensationAudit } from '../auditLog.ts'
 import { text } from '../fields.ts'
@@ -70,7 +70,7 @@ function takeBackEntries(ctx: Ctx, run: PayrollRun, reason: string): void {
   )
   // One date for all counter-entries, not before the last entry, which may be dated ahead.
   const dates = entries.map((entry) => entry.date).sort()
-  const date = undoingDay(ctx, dates.at(-1) ?? '')
+  const date = defaultCancellationDay(ctx, dates.at(-1) ?? '')
   for (const entry of entries) {
     const isAccrual = entry.id === journal_entry_id
     postCounterEntry(ctx, entry.id, {

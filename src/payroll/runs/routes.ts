@@ -1,4 +1,4 @@
-import type { Row } from '../../http/routes.ts'
+import type { Route } from '../../http/routes.ts'
 import { act, create, filtersOf, read, readOne } from '../rows.ts'
 import { adjustPayrollRecord } from './adjustment.ts'
 import { calculatePayrollRun, recalculatePayrollRun } from './calculation.ts'
@@ -17,7 +17,7 @@ import { getPayrollRun, getPayrollRuns, MISSING_RUN } from './runs.ts'
 import { settlePayrollRun } from './settlement.ts'
 import { createPayrollRecord, getPayrollRecords, postPayrollRecord } from './single.ts'
 
-export const runRows: Row[] = [
+export const runRows: Route[] = [
   read('runs', (ctx) => getPayrollRuns(ctx, filtersOf(ctx))),
   create('runs', createPayrollRun, 'تم إنشاء مسير الرواتب بنجاح.'),
   readOne('runs', getPayrollRun, MISSING_RUN),

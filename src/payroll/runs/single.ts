@@ -16,9 +16,9 @@ import { type Account, getKnownAccount, insertAccount } from '../../ledger/chart
 import { getEffectiveFiscalYear } from '../../ledger/fiscal/context.ts'
 import { assertInYear } from '../../ledger/fiscal/missingYear.ts'
 import { createJournalEntry } from '../../ledger/journal/entries.ts'
-import { takenInstalments, totalAmount } from '../engine.ts'
+import { deductInstallments, totalAmount } from '../engine.ts'
 import { amount, calendarDate, positiveAmount, text } from '../fields.ts'
-import { openInstalments } from '../inputs.ts'
+import { openInstallments } from '../inputs.ts'
 import { _resolveDefaultSalaryAccounts } from '../ledger.ts'
 import { hrOperation } from '../operation.ts'
 import { credit, payableAccount, RECOVERED_MEMO } from './accrual.ts'
@@ -106,8 +106,12 @@ function enteredPay(data: Data, employee: EmployeeRow, endOfMonth: string) {
   }
   const advancesEntered = amount(data, 'advances', decimals)
   const { netSalary } = calculatePayroll(month, decimals)
-  const most = Math.min(advancesEntered ?? netSalary, netSalary)
-  const taken = takenInstalments(installmentsToDeduct(employee, endOfMonth, advancesEntered), most, decimals)
+  const available = Math.min(advancesEntered ?? netSalary, netSalary)
+  const taken = deductInstallments(
+    installmentsToDeduct(employee, endOfMonth, advancesEntered),
+    available,
+    decimals,
+  )
   const advance_deductions = totalAmount(taken, decimals)
   const pay = calculatePayroll({ ...month, advances: advancesEntered ?? advance_deductions }, decimals)
   return {
@@ -131,7 +135,7 @@ function installmentsToDeduct(
 ) {
   const isLast = status === 'TERMINATED' && (termination_date ?? '') <= end
   if (named === undefined && !isLast) return []
-  const open = openInstalments(company_id, id)
+  const open = openInstallments(company_id, id)
   return named === undefined ? open.filter((one) => one.auto_deduct_from_payroll) : open
 }
 

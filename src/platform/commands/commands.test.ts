@@ -29,13 +29,13 @@ describe('a signed command', () => {
       canonicalJson({ beta: null, nested: { b: true, a: [] }, alpha: claims.alpha, Zeta: 1 }),
       '{"Zeta":1,"alpha":"نص \\"أ\\"\\\\\\n\\u0001","beta":null,"nested":{"a":[],"b":true}}',
     )
-    const order = signCommand(claims, commandKeys.signingKey())
-    const [payload = '', signature = ''] = order.split('.')
+    const token = signCommand(claims, commandKeys.signingKey())
+    const [payload = '', signature = ''] = token.split('.')
     const errorOf = (text: unknown) => {
       const verified = verifyCommand(text, commandKeys.publicKey())
       return verified.valid ? undefined : verified.error
     }
-    assert.equal(errorOf(order), undefined)
+    assert.equal(errorOf(token), undefined)
     const altered = (text: string, at: number) =>
       text.slice(0, at) + (text[at] === 'A' ? 'B' : 'A') + text.slice(at + 1)
     const bytes = Buffer.from(signature, 'base64')

@@ -87,26 +87,26 @@ export function queuePasswordResetCommand(reset: PasswordReset): QueuedReset {
   const company = requireCompany(companyId)
   const user = requireUser(textOf(reset.targetUserId), companyId)
 
-  const order = sign(company, user, reset.newPassword)
+  const command = sign(company, user, reset.newPassword)
   const actorName = actorUser.name || actorUser.username || 'Super Admin'
   insertAndSupersede({
-    id: order.commandId,
+    id: command.commandId,
     company_id: companyId,
     target_user_id: user.id,
-    target_username: order.targetUsername,
+    target_username: command.targetUsername,
     target_user_email: user.email ?? '',
-    signed_command_token: order.token,
-    key_derivation_salt: order.keyDerivationSalt,
-    encrypted_payload: order.encryptedPayload,
+    signed_command_token: command.token,
+    key_derivation_salt: command.keyDerivationSalt,
+    encrypted_payload: command.encryptedPayload,
     created_by: actorUser.id,
     created_by_name: actorName,
     created_at: storedNow(),
-    expires_at: order.expiresAt,
+    expires_at: command.expiresAt,
   })
 
   const device = onlineWorkstation(companyId)
   const statusAr = labelsOf('PENDING', Boolean(device)).statusAr
-  const { commandId, expiresAt } = order
+  const { commandId, expiresAt } = command
   logSuperAdminAudit({
     companyId,
     userId: actorUser.id,
@@ -145,8 +145,8 @@ function assertMayReset(actor: PasswordReset['actorUser'], companyId: string): v
   if (isPrimary(actor)) return
   const refuse = (message: string) => new Refusal(message, { status: 403, code: 'FORBIDDEN' })
   if (!actor?.is_super_admin) throw refuse('غير مصرح: يتطلب هذا الإجراء امتيازات إدارة المنصة.')
-  const reached = companiesInScope(actor)
-  if (reached && !reached.includes(companyId))
+  const scope = companiesInScope(actor)
+  if (scope && !scope.includes(companyId))
     throw refuse('Access Denied: ليس لديك تصريح لإدارة مستخدمي هذه المنشأة.')
   if (!['users:reset_password', 'companies:manage_users'].some((key) => hasPermission(actor, key)))
     throw refuse('Access Denied: ليس لديك صلاحية إعادة تعيين كلمات مرور المستخدمين.')

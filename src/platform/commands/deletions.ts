@@ -69,11 +69,11 @@ const unsigned = () => new Refusal('أمر مسح البيانات غير موق
 function companyOf({ wipeToken, companyId }: DeletionReport): string {
   const named = textOf(companyId)
   if (!wipeToken) return named
-  const order = verifyWipeCommand(wipeToken)
-  if (!order) throw unsigned()
-  if (named && named !== order.companyId)
+  const command = verifyWipeCommand(wipeToken)
+  if (!command) throw unsigned()
+  if (named && named !== command.companyId)
     throw new Refusal('معرف المنشأة في أمر المسح لا يطابق المنشأة المستهدفة.')
-  return order.companyId
+  return command.companyId
 }
 
 interface Confirmation {

@@ -17,7 +17,7 @@ const withVersion = (path: string): string[] => [path, `v1/${path}`]
  * The central server's routes for workstations. Commands are signed, so workstations fetch them without a
  * session.
  */
-export const orderRows = [
+export const commandRows = [
   row(
     'GET',
     withVersion('license/commands/pending'),

@@ -14,9 +14,9 @@ export function signCommand(claims: object, privateKey: KeyObject): string {
 }
 
 /** Returns the claims if the signature belongs to this key, or else the reason why it does not. */
-export function verifyCommand(order: unknown, publicKey: KeyObject): Verified {
-  if (typeof order !== 'string' || !order.includes('.')) return refused('Malformed command')
-  const [payload = '', signature = ''] = order.split('.')
+export function verifyCommand(token: unknown, publicKey: KeyObject): Verified {
+  if (typeof token !== 'string' || !token.includes('.')) return refused('Malformed command')
+  const [payload = '', signature = ''] = token.split('.')
   const claims = claimsOf(payload)
   if (!claims) return refused('Unreadable command')
   const signed = bytesOf(signature)

@@ -47,13 +47,13 @@ export function signWipeCommand(wipe: WipeRequest): SignedWipe {
 
 /** Returns the content of a wipe command if this server has signed it. */
 export function verifyWipeCommand(token: unknown): WipeOrder | undefined {
-  const order = verifyCommand(token, commandKeys.publicKey())
-  if (!order.valid) {
-    console.warn('[RemoteCommands] Wipe command refused:', order.error)
+  const command = verifyCommand(token, commandKeys.publicKey())
+  if (!command.valid) {
+    console.warn('[RemoteCommands] Wipe command refused:', command.error)
     return undefined
   }
-  const { action, companyId } = order.claims
-  if (action === 'WIPE_LOCAL_COMPANY_DATA' && companyId) return order.claims as unknown as WipeOrder
+  const { action, companyId } = command.claims
+  if (action === 'WIPE_LOCAL_COMPANY_DATA' && companyId) return command.claims as unknown as WipeOrder
   console.warn('[RemoteCommands] Wipe command refused: it has another action.')
   return undefined
 }

@@ -84,16 +84,16 @@ export function reconcileLowStock(companyId: string): void {
     companyId,
     products.map(({ id }) => id),
   )
-  const scarce = products.filter(({ id, quantity, least }) => quantity + (left.get(id) ?? 0) <= least)
-  const notices = scarce.map(({ id, name, sku, quantity, least }): Notice => {
+  const lowProducts = products.filter(({ id, quantity, least }) => quantity + (left.get(id) ?? 0) <= least)
+  const notices = lowProducts.map(({ id, name, sku, quantity, least }): Notice => {
     const old = left.get(id) ?? 0
-    const ofThem = old > 0 ? ` (منه ${plainNumber(old)} من السنة السابقة لم يُدخل بعد)` : ''
+    const leftBehindNote = old > 0 ? ` (منه ${plainNumber(old)} من السنة السابقة لم يُدخل بعد)` : ''
     const limit = least > 0 ? `حد الطلب الأدنى (${plainNumber(least)})` : 'الرصيد الصفري (0)'
     return {
       kind: 'LOW_STOCK',
       recordId: id,
       title: `تنبيه انخفاض المخزون: ${name}`,
-      message: `وصل رصيد الصنف "${name}" (كود: ${sku || id}) إلى ${plainNumber(quantity + old)}${ofThem} وهو ما يقل عن أو يساوي ${limit}.`,
+      message: `وصل رصيد الصنف "${name}" (كود: ${sku || id}) إلى ${plainNumber(quantity + old)}${leftBehindNote} وهو ما يقل عن أو يساوي ${limit}.`,
     }
   })
   reconcile(companyId, ['LOW_STOCK'], notices)

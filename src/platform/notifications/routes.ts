@@ -1,10 +1,10 @@
 import { endpoint } from '../../http/endpoint.ts'
 import { requireAuth } from '../../http/guards.ts'
-import { type Row, row } from '../../http/routes.ts'
+import { type Route, row } from '../../http/routes.ts'
 import { getNotificationsForUser, markAllNotificationsRead, markNotificationRead } from './notifications.ts'
 import { reconcileAll } from './runs.ts'
 
-export const notificationRows: Row[] = [
+export const notificationRows: Route[] = [
   row(
     'GET',
     'notifications',

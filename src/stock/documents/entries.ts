@@ -148,12 +148,12 @@ function balancedLines(
   amount: number,
 ): NewLine[] {
   if (amount <= 0) return []
-  const taking = accountOf(document, debit[0])
-  const giving = accountOf(document, credit[0])
-  if (!taking || !giving || taking.id === giving.id) return []
+  const debited = accountOf(document, debit[0])
+  const credited = accountOf(document, credit[0])
+  if (!debited || !credited || debited.id === credited.id) return []
   return [
-    { account_id: taking.id, debit: amount, memo: debit[1] },
-    { account_id: giving.id, credit: amount, memo: credit[1] },
+    { account_id: debited.id, debit: amount, memo: debit[1] },
+    { account_id: credited.id, credit: amount, memo: credit[1] },
   ]
 }
 
@@ -179,12 +179,12 @@ export function receiptParts(document: WarehouseDocument): ReceiptPart[] {
     ...firstPostingOf(document),
   })
   const { capitalTotalAmount: capital, standardTotalAmount: standard, leftTotalAmount: left } = split
-  const others = round(capital - left, bookDecimals(company_id))
+  const newGoods = round(capital - left, bookDecimals(company_id))
   const part = (capital: number, standard: number, notes?: string): ReceiptPart => {
     return { capital, standard, notes, lines: receiptLines(document, capital, standard) }
   }
-  if (left <= 0 || others + standard <= 0) return [part(capital, standard)]
-  return [part(left, 0, LEFT_GOODS), part(others, standard, NEW_GOODS)]
+  if (left <= 0 || newGoods + standard <= 0) return [part(capital, standard)]
+  return [part(left, 0, LEFT_GOODS), part(newGoods, standard, NEW_GOODS)]
 }
 
 /**

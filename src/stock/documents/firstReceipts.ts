@@ -122,7 +122,7 @@ export function evaluateVoucherItemsEligibility(items: readonly ReceivedLine[], 
   const decimals = bookDecimals(companyId)
   const productIds = [...new Set(items.map(({ product_id }) => product_id))]
   const yearId = resolveFiscalYearIdForDate(companyId, date)
-  const left = new Map(
+  const capitalQuantities = new Map(
     goodsLeftBehind(companyId, yearId, {
       productIds,
       warehouseId: place,
@@ -131,31 +131,31 @@ export function evaluateVoucherItemsEligibility(items: readonly ReceivedLine[], 
       writtenBefore: row,
     }).map((goods) => [goods.product_id, goods.quantity]),
   )
-  const ofLastYear = new Map(left)
-  const hadSome = (id: string) =>
+  const leftQuantities = new Map(capitalQuantities)
+  const hadArrived = (id: string) =>
     wasPosted
       ? hadArrivedBefore(companyId, id, receipt)
       : hasPriorQualifyingStockMovement(companyId, id, documentId, date)
-  for (const id of productIds) if (!hadSome(id)) left.set(id, Number.POSITIVE_INFINITY)
+  for (const id of productIds) if (!hadArrived(id)) capitalQuantities.set(id, Number.POSITIVE_INFINITY)
 
   const parts = items.map((item) => {
     const { product_id: id, base_quantity: quantity } = item
-    const unopened = left.get(id) ?? 0
-    const opening = Math.min(quantity, unopened)
-    left.set(id, unopened - opening)
+    const maxCapital = capitalQuantities.get(id) ?? 0
+    const capitalQuantity = Math.min(quantity, maxCapital)
+    capitalQuantities.set(id, maxCapital - capitalQuantity)
     const itemCost = round(item.total_cost, decimals)
     const costOf = (part: number) =>
       part === quantity ? itemCost : round((itemCost * part) / quantity, decimals)
-    const ofOpening = costOf(opening)
-    const stayed = Math.min(quantity, ofLastYear.get(id) ?? 0)
-    ofLastYear.set(id, (ofLastYear.get(id) ?? 0) - stayed)
+    const capitalCost = costOf(capitalQuantity)
+    const leftQuantity = Math.min(quantity, leftQuantities.get(id) ?? 0)
+    leftQuantities.set(id, (leftQuantities.get(id) ?? 0) - leftQuantity)
     return {
-      leftCost: costOf(stayed),
-      capital: { ...item, base_quantity: opening, itemCost: ofOpening },
+      leftCost: costOf(leftQuantity),
+      capital: { ...item, base_quantity: capitalQuantity, itemCost: capitalCost },
       standard: {
         ...item,
-        base_quantity: round(quantity - opening, 4),
-        itemCost: round(itemCost - ofOpening, decimals),
+        base_quantity: round(quantity - capitalQuantity, 4),
+        itemCost: round(itemCost - capitalCost, decimals),
       },
     }
   })

@@ -110,12 +110,12 @@ function correctEntries(document: WarehouseDocument, author: string | null): voi
   if (booked.length === 0 || !date) return
   // Keep the booked inventory account. If the warehouse has another one by now, a separate entry has moved the value
   // there.
-  const inStock = (line: NewLine) =>
+  const withBookedAccount = (line: NewLine) =>
     line.debit ? { ...line, account_id: booked[0]?.stockAccount ?? '' } : line
-  const parts = receiptParts(document).map((part) => ({ ...part, lines: part.lines.map(inStock) }))
-  const saidBy = (all: readonly (BookedPart | ReceiptPart)[]) =>
+  const parts = receiptParts(document).map((part) => ({ ...part, lines: part.lines.map(withBookedAccount) }))
+  const amountsOf = (all: readonly (BookedPart | ReceiptPart)[]) =>
     JSON.stringify(all.map(({ notes, capital, standard }) => [notes || '', capital, standard]))
-  if (saidBy(booked) === saidBy(parts)) return
+  if (amountsOf(booked) === amountsOf(parts)) return
   const authorizedBy = db.get<{ name: string }>('SELECT name FROM users WHERE id = ?', author)?.name ?? ''
   for (const entry of booked)
     mirrorEntry(entry, { date, authorizedBy, reason: 'تغيّر نصيب رأس المال من بضاعة السند بحركة سُجلت بعده' })

@@ -6,7 +6,7 @@ import { updateRow } from '../../db/rows.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
-import { undoingDayOf } from '../../ledger/fiscal/undoingDay.ts'
+import { cancellationDay } from '../../ledger/fiscal/undoingDay.ts'
 import { type JournalEntry, mirrorEntry } from '../../ledger/journal/writer.ts'
 import { lastMoveOf, positionOfReversal } from '../days.ts'
 import { logInventoryAudit } from '../inventoryAudit.ts'
@@ -57,7 +57,7 @@ export function reverseDocument(
   if (document.reversal_document_id) throw new Refusal('هذا السند معكوس مسبقاً بموجب سند تسوية آخر.')
   const reason = textOf(statedReason)
   const { document_date: date } = document
-  const head = reversalOf(document, isReplaced ? date : undoingDayOf(ctx, { id, date }), reason)
+  const head = reversalOf(document, isReplaced ? date : cancellationDay(ctx, { id, date }), reason)
   assertOpenFor(ctx, 'STOCK', head.document_date)
   const wayOut = remedyFor(document)
   // Goods covered by a later count don't reduce the current stock, so they need no check.

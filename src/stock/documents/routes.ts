@@ -1,6 +1,6 @@
 import { endpoint } from '../../http/endpoint.ts'
 import { can } from '../../http/guards.ts'
-import { type Row, row } from '../../http/routes.ts'
+import { type Route, row } from '../../http/routes.ts'
 import { allowsNegativeStock } from '../negativeStock.ts'
 import { capitalAccounts } from './capitalAccount.ts'
 import { documentList, getDocument } from './documents.ts'
@@ -10,7 +10,7 @@ import { reverseDocument } from './reversal.ts'
 
 const view = can('inventory.warehouse.view', 'inventory.receipt.view')
 
-export const documentRows: Row[] = [
+export const documentRows: Route[] = [
   row(
     'GET',
     'capital-accounts',

@@ -2,7 +2,7 @@ import { numberOrZero } from '../../../core/numbers.ts'
 import { endpoint } from '../../http/endpoint.ts'
 import { can } from '../../http/guards.ts'
 import { Refusal } from '../../http/refusal.ts'
-import { type Row, row } from '../../http/routes.ts'
+import { type Route, row } from '../../http/routes.ts'
 import { getFefoAllocations } from './fefo.ts'
 import { createLot, getLots, updateLotQcStatus } from './lots.ts'
 import { getSerialLifecycleHistory, getSerials, registerSerial } from './serials.ts'
@@ -10,7 +10,7 @@ import { getSerialLifecycleHistory, getSerials, registerSerial } from './serials
 const view = can('inventory.product.view')
 const create = can('inventory.product.create', 'inventory.product.edit')
 
-export const lotRows: Row[] = [
+export const lotRows: Route[] = [
   row(
     'GET',
     'lots/fefo',

@@ -139,16 +139,16 @@ export async function getWarehouseMovementReport(companyId: string, filters: Mov
   const { decimals } = scope
   // A single fiscal year has stored balances to start from. Over all years, moves before the first day have to be read
   // too.
-  const kept = year && dateFrom ? openingOf(scope, year, dateFrom) : undefined
+  const storedOpening = year && dateFrom ? openingOf(scope, year, dateFrom) : undefined
   const current = valuationOf(scope)
-  const start = (kept && dateFrom) ?? ''
+  const start = (storedOpening && dateFrom) ?? ''
   const moves: Iterable<SummedMove> = filters.sumsOnly
     ? movesToSum(companyId, start, ...conditions)
     : movesInOrder(companyId, ...conditions, from(start))
   const totals = new Map<string, Total>()
-  let opening: Balance | undefined = kept
-  let closing: Balance | undefined = kept
-  const movements = await flatMapInTurns(entriesOf(moves, scope, kept), (entry) => {
+  let opening: Balance | undefined = storedOpening
+  let closing: Balance | undefined = storedOpening
+  const movements = await flatMapInTurns(entriesOf(moves, scope, storedOpening), (entry) => {
     closing = entry
     if (dateFrom && entry.move.day < dateFrom) {
       opening = entry
@@ -211,19 +211,19 @@ class ReportedMoves extends LongList<Movement> {
   override *parts(after?: Cursor): Generator<ListPart<Movement>> {
     const { year, dateFrom = '', scope, conditions } = this.#filters
     const { companyId, decimals } = scope
-    const [day = '', ...left] = after?.value.split(' ') ?? []
-    const [running_quantity = 0, running_value = 0] = left.map(numberOrZero)
+    const [day = '', ...balance] = after?.value.split(' ') ?? []
+    const [running_quantity = 0, running_value = 0] = balance.map(numberOrZero)
     let opening = after
       ? { goods: [], running_quantity, running_value }
       : year && openingOf(scope, year, dateFrom)
     const start = after && { day, row: after.row }
     let part: ListPart<Movement> = { rows: [] }
-    for (const places of positionsInOrder(companyId, start, ...conditions, from(year && dateFrom))) {
+    for (const positions of positionsInOrder(companyId, start, ...conditions, from(year && dateFrom))) {
       if (part.next) yield part
-      const entries = [...entriesOf(moveHistory(companyId, atPositions(places)), scope, opening)]
+      const entries = [...entriesOf(moveHistory(companyId, atPositions(positions)), scope, opening)]
       const { running_quantity, running_value } = entries.at(-1) ?? opening ?? NOTHING
       opening = { goods: [], running_quantity, running_value }
-      const last = places.at(-1) as MovePosition
+      const last = positions.at(-1) as MovePosition
       part = {
         rows: entries.filter(({ move }) => move.day >= dateFrom).map((entry) => reportRow(entry, decimals)),
         next: { value: [last.day, running_quantity, running_value].join(' '), row: last.row },

@@ -64,11 +64,11 @@ function currentQuantities({ companyId, year, warehouse, productId }: Scope): Ma
 export function reconcile(scope: Scope) {
   const { companyId, year, warehouse, decimals } = scope
   const { account, balance, groupBalance } = ledgerBalances(scope)
-  const shelves = { companyId, yearId: year?.id, warehouse }
-  const { worth, agrees: is_reconciled } = agreementOf(shelves, balance)
+  const stockScope = { companyId, yearId: year?.id, warehouse }
+  const { worth, agrees: is_reconciled } = agreementOf(stockScope, balance)
   const { worth: manual_moves_value, moves } = worthByHand(scope)
   const byHand = () =>
-    agreementOf(shelves, balance + manual_moves_value, moves).agrees
+    agreementOf(stockScope, balance + manual_moves_value, moves).agrees
       ? BY_HAND
       : `${BY_HAND} ${OTHER_DIFFERENCE}`
   const reason = () => (manual_moves_value ? byHand() : warehouse ? ONE_WAREHOUSE : DISAGREEMENT)

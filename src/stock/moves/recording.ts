@@ -67,8 +67,8 @@ export function createManualMove(ctx: Ctx, data: StockMoveData): WrittenStockMov
   assertInUse(warehouseOf(ctx.companyId, data.warehouseId))
   assertInUse(findOwned<Warehouse>('warehouses', ctx.companyId, data.destinationWarehouseId))
   // Only documents may set these fields, so they replace any values in the request.
-  const unknown = { lotId: null, inPlaceOf: null, outSince: null, undoes: null, isJudgedLater: false }
-  return createStockMove(ctx, { ...data, ...unknown })
+  const documentFields = { lotId: null, inPlaceOf: null, outSince: null, undoes: null, isJudgedLater: false }
+  return createStockMove(ctx, { ...data, ...documentFields })
 }
 
 /** Records one move after all checks. Trading documents move their goods through this function too. */
@@ -81,16 +81,16 @@ export function createStockMove(ctx: Ctx, data: StockMoveData): WrittenStockMove
   const product = requireOwned<Product>('products', companyId, data.productId, 'Product not found.')
   assertSameMeasure(product, data)
   const type = readType(data.type)
-  const said = type === 'ADJUSTMENT' ? readCounted(data.quantity) : readMoved(data.quantity)
+  const sentQuantity = type === 'ADJUSTMENT' ? readCounted(data.quantity) : readMoved(data.quantity)
   const warehouse = warehouseOf(companyId, data.warehouseId)
-  const goods = { productId: product.id, warehouseId: warehouse?.id ?? null, quantity: said }
+  const goods = { productId: product.id, warehouseId: warehouse?.id ?? null, quantity: sentQuantity }
   // If a count covers the reversed move, the reversal does not change the current stock either.
-  const isKnown = positionOfReversal(companyId, data.undoes, day) !== undefined
-  const leaves = (type === 'OUT' || type === 'TRANSFER') && !isKnown
+  const isCounted = positionOfReversal(companyId, data.undoes, day) !== undefined
+  const leaves = (type === 'OUT' || type === 'TRANSFER') && !isCounted
   const move: NewStockMove = {
     productId: product.id,
     type,
-    quantity: leaves ? quantityLeaving(companyId, goods, day) : said,
+    quantity: leaves ? quantityLeaving(companyId, goods, day) : sentQuantity,
     isCount: type === 'ADJUSTMENT',
     unitCost: numberOrZero(
       data.unitCost ??
@@ -110,7 +110,7 @@ export function createStockMove(ctx: Ctx, data: StockMoveData): WrittenStockMove
     undoes: data.undoes,
     createdAt: storedInstant(data.createdAt),
   }
-  if (isKnown || data.isJudgedLater || allowsNegativeStock(companyId, 'stockMove'))
+  if (isCounted || data.isJudgedLater || allowsNegativeStock(companyId, 'stockMove'))
     return writeStockMove(ctx, move)
   assertInStock(companyId, move, product, warehouse)
   return type === 'ADJUSTMENT' ? writeAdjustment(ctx, move) : writeStockMove(ctx, move)

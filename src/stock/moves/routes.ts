@@ -1,7 +1,7 @@
 import { endpoint } from '../../http/endpoint.ts'
 import { can } from '../../http/guards.ts'
 import { readTextField } from '../../http/requestFields.ts'
-import { type Row, row } from '../../http/routes.ts'
+import { type Route, row } from '../../http/routes.ts'
 import { getStockMove } from './detail.ts'
 import { moveList } from './history.ts'
 import { getProductLedger } from './ledger.ts'
@@ -10,7 +10,7 @@ import { createManualMove } from './recording.ts'
 
 const view = can('inventory.transfer.view', 'inventory.movement.view')
 
-export const moveRows: Row[] = [
+export const moveRows: Route[] = [
   row(
     'GET',
     'stock-moves',
@@ -60,7 +60,7 @@ export const moveRows: Row[] = [
 
 const viewReport = can('inventory.warehouse.view', 'accounting.report.view')
 
-export const moveReportRows: Row[] = [
+export const moveReportRows: Route[] = [
   row(
     'GET',
     ['warehouse-movements', 'warehouse-movement-report'],

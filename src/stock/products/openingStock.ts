@@ -77,9 +77,9 @@ export function enterOpeningStock(
   updateRow('stock_moves', move.id, { reference_id: entry.id })
 }
 
-function warehouseFor(companyId: string, said: unknown, assigned: string | undefined): string {
-  if (said)
-    return requireOwned<{ id: string }>('warehouses', companyId, said, 'المستودع المحدد غير موجود.').id
+function warehouseFor(companyId: string, sentId: unknown, assigned: string | undefined): string {
+  if (sentId)
+    return requireOwned<{ id: string }>('warehouses', companyId, sentId, 'المستودع المحدد غير موجود.').id
   const warehouse = assigned ?? ensureDefaultWarehouse(companyId)?.id
   if (!warehouse) throw new Refusal('لا يوجد مستودع لتسجيل الرصيد الافتتاحي فيه. يرجى إضافة مستودع أولاً.')
   return warehouse

@@ -1,6 +1,6 @@
 import { endpoint } from '../../http/endpoint.ts'
 import { can } from '../../http/guards.ts'
-import { type Row, row } from '../../http/routes.ts'
+import { type Route, row } from '../../http/routes.ts'
 import { flatMapInTurns } from '../../http/turns.ts'
 import { createProduct } from './creation.ts'
 import { getLowStockProducts } from './lowStock.ts'
@@ -12,7 +12,7 @@ const view = can('inventory.product.view')
 const edit = can('inventory.product.edit')
 const CORRECTED = 'تم تصحيح الرصيد الافتتاحي وقيد الفرق في الدفاتر.'
 
-export const productRows: Row[] = [
+export const productRows: Route[] = [
   row(
     'GET',
     'products',

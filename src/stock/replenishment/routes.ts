@@ -1,13 +1,13 @@
 import { endpoint } from '../../http/endpoint.ts'
 import { can } from '../../http/guards.ts'
-import { type Row, row } from '../../http/routes.ts'
+import { type Route, row } from '../../http/routes.ts'
 import { generateReplenishmentPlan } from './planning.ts'
 import { convertPlanToPurchaseDraft, getReplenishmentPlans } from './plans.ts'
 import { getInventoryValuationReport } from './valuation.ts'
 
 const order = can('purchasing.order.create')
 
-export const replenishmentRows: Row[] = [
+export const replenishmentRows: Route[] = [
   row(
     'GET',
     'costing/inventory-valuation',

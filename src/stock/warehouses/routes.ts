@@ -1,6 +1,6 @@
 import { endpoint } from '../../http/endpoint.ts'
 import { can } from '../../http/guards.ts'
-import { type Row, row } from '../../http/routes.ts'
+import { type Route, row } from '../../http/routes.ts'
 import { createWarehouse, deleteWarehouse, toggleWarehouseActive, updateWarehouse } from './maintenance.ts'
 import { getWarehouseStock, getWarehouseVoucherProducts } from './stock.ts'
 import { transferStock } from './transfers.ts'
@@ -11,7 +11,7 @@ const view = can('inventory.warehouse.view')
 const choose = can('inventory.warehouse.view', 'inventory.product.view')
 const edit = can('inventory.warehouse.edit')
 
-export const warehouseRows: Row[] = [
+export const warehouseRows: Route[] = [
   row(
     'GET',
     'warehouses',

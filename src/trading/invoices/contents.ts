@@ -70,16 +70,16 @@ export function readContents(companyId: string, side: TradeSide, data: Data): Co
 
 function lineRow(
   side: TradeSide,
-  said: Data,
+  sent: Data,
   line: InvoiceAmounts['lines'][number],
   product: Product | undefined,
 ): ComputedLine {
-  const { conversion_factor, base_quantity, is_pack } = said
-  const measured = { quantity: line.quantity, unit: said.unit, conversion_factor, base_quantity, is_pack }
+  const { conversion_factor, base_quantity, is_pack } = sent
+  const measured = { quantity: line.quantity, unit: sent.unit, conversion_factor, base_quantity, is_pack }
   const { unit, factor, baseQuantity } = resolveLineUnit(measured, product)
   return {
     product_id: product?.id ?? null,
-    description: textOf(said.description) || INVOICES[side.name].unnamedLine,
+    description: textOf(sent.description) || INVOICES[side.name].unnamedLine,
     quantity: line.quantity,
     unit,
     conversion_factor: factor,
@@ -94,11 +94,11 @@ function lineRow(
 }
 
 /** A missing quantity, or one of zero, means one. */
-export const quantityOf = ({ quantity }: Data): number => numberOrZero(quantity) || 1
+export const sentQuantity = ({ quantity }: Data): number => numberOrZero(quantity) || 1
 
 function amountsSent({ name }: TradeSide, line: Data): LineInput {
   return {
-    quantity: quantityOf(line),
+    quantity: sentQuantity(line),
     unitRate: INVOICES[name].rates.map((rate) => line[rate]).find((rate) => rate != null),
     discountType: line.discount_type,
     discountRate: line.discount_rate,

@@ -89,13 +89,13 @@ function moveChangedGoods(
     moveWithLots(ctx, { ...portion, ...move }, [id])
   }
 
-  const known = comesBack.map((portion) => ({ ...portion }))
+  const cameBack = comesBack.map((portion) => ({ ...portion }))
   const left = leaves.flatMap(({ line: sold, quantity: wanted }) => {
     const line = withLeavingQuantity(edited, sold, wanted)
     const quantity = round(wanted + quantityOf(line) - quantityOf(sold), 4)
     const { product_id: productId } = line
     const warehouseId = line.warehouse_id || edited.warehouse_id
-    const returned = takeFrom(known, { productId }, quantity)
+    const returned = takeFrom(cameBack, { productId }, quantity)
     const added = round(quantity - sum(returned, 'quantity', 4), 4)
     const additional = added > 0 ? [{ quantity: added, unitCost: productOf(ctx, line).cost_price }] : []
     const portions = [...returned, ...additional].map((portion) => {
@@ -143,10 +143,10 @@ function unchangedCosts(
 function costsAtSale(
   { company_id, id, invoice_date }: Invoice,
   productIds: Iterable<string>,
-  standing: ReadonlyMap<string, number>,
+  unchanged: ReadonlyMap<string, number>,
 ): ReadonlyMap<string, number> {
   const yearId = resolveFiscalYearIdForDate(company_id, invoice_date)
-  const costThen = (one: string) => standing.get(one) ?? costByMoves(company_id, yearId, one, id)
+  const costThen = (one: string) => unchanged.get(one) ?? costByMoves(company_id, yearId, one, id)
   return new Map([...productIds].map((one) => [one, costThen(one)]))
 }
 

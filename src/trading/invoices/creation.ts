@@ -23,19 +23,19 @@ import { resolveWarehouse } from '../warehouses.ts'
 import { assertNotArchived, insertInvoiceLines, readContents, sentLines } from './contents.ts'
 import { forgottenNumbers } from './einvoicing.ts'
 import { findInvoice, type Invoice } from './invoices.ts'
-import { keepPayment, type PaidInvoice, payAtOnce } from './payment.ts'
+import { type PaymentVoucherFields, payAtOnce, readDraftPayment } from './payment.ts'
 import { postDraft } from './posting.ts'
 import { getInvoice, type InvoiceAnswer } from './reading.ts'
 import { INVOICES } from './sides.ts'
 
 /** Creates an invoice as a draft or posts it at once, including a payment. */
-export function createInvoice(ctx: Ctx, side: TradeSide, data: Data): InvoiceAnswer & PaidInvoice {
+export function createInvoice(ctx: Ctx, side: TradeSide, data: Data): InvoiceAnswer & PaymentVoucherFields {
   const created = db.transaction(() => writeInvoice(ctx, side, data))
   broadcast(ctx.companyId, { type: `${side.invoices.type}_CREATED` })
   return created
 }
 
-function writeInvoice(ctx: Ctx, side: TradeSide, data: Data): InvoiceAnswer & PaidInvoice {
+function writeInvoice(ctx: Ctx, side: TradeSide, data: Data): InvoiceAnswer & PaymentVoucherFields {
   const { companyId } = ctx
   const { table } = side.invoices
   const { header, lines } = readInvoice(ctx, side, data)
@@ -76,14 +76,14 @@ function readInvoice(ctx: Ctx, side: TradeSide, data: Data) {
     remaining_amount: remainderOf(amounts, getCompanyLocalizationConfig(companyId).decimals),
     draft_payment: postsAtOnce(data)
       ? null
-      : keepPayment(companyId, data.draft_payment, amounts.total_amount),
+      : readDraftPayment(companyId, data.draft_payment, amounts.total_amount),
     notes: textOf(data.notes),
     created_by: authorOf(ctx),
   }
   return { header, lines }
 }
 
-function postAtOnce(ctx: Ctx, side: TradeSide, invoice: Invoice, data: Data): PaidInvoice {
+function postAtOnce(ctx: Ctx, side: TradeSide, invoice: Invoice, data: Data): PaymentVoucherFields {
   postDraft(ctx, side, invoice)
   return payAtOnce(ctx, side, invoice, {
     amount: numberOrZero(data.paid_amount),

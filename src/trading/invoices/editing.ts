@@ -26,14 +26,14 @@ import {
   assertNotArchived,
   type ComputedLine,
   insertInvoiceLines,
-  quantityOf,
   readContents,
   sentLines,
+  sentQuantity,
 } from './contents.ts'
 import { correctBooks } from './correction.ts'
 import { assertSurelyNotFiled, isWithAuthority } from './einvoicing.ts'
 import { findInvoice, hasReturns, type Invoice, type InvoiceLine, linesOf } from './invoices.ts'
-import { keepPayment } from './payment.ts'
+import { readDraftPayment } from './payment.ts'
 import { getInvoice, type InvoiceAnswer } from './reading.ts'
 import { hasSameBookedValues, replacePurchase } from './replacement.ts'
 
@@ -44,10 +44,10 @@ import { hasSameBookedValues, replacePurchase } from './replacement.ts'
 export const updateInvoice = (...asked: Parameters<typeof changeInvoice>): InvoiceAnswer =>
   db.transaction(() => changeInvoice(...asked))
 
-function changeInvoice(ctx: Ctx, side: TradeSide, name: string, data: Data): InvoiceAnswer {
+function changeInvoice(ctx: Ctx, side: TradeSide, idOrNumber: string, data: Data): InvoiceAnswer {
   const { companyId } = ctx
   const { module, word, invoices } = side
-  const stored = findInvoice(companyId, side, name)
+  const stored = findInvoice(companyId, side, idOrNumber)
   if (!stored) throw new Refusal(`فاتورة ال${word} غير موجودة.`)
   const { id } = stored
   const action = `UPDATE_${invoices.type}`
@@ -130,7 +130,7 @@ function readChanges(ctx: Ctx, side: TradeSide, stored: Invoice, data: Data) {
     draft_payment:
       data.draft_payment === undefined || isPosted(stored)
         ? stored.draft_payment
-        : keepPayment(companyId, data.draft_payment, amounts.total_amount),
+        : readDraftPayment(companyId, data.draft_payment, amounts.total_amount),
     notes: data.notes === undefined ? stored.notes : textOf(data.notes),
     lines: keepIdentity(side, known, items, lines),
   }
@@ -140,11 +140,11 @@ function readChanges(ctx: Ctx, side: TradeSide, stored: Invoice, data: Data) {
  * The name on an invoice without a party. If the party was removed and its name is sent back unchanged, the default
  * name is used instead.
  */
-function nameWithoutParty(side: TradeSide, stored: Invoice, said: string): string | null | undefined {
+function nameWithoutParty(side: TradeSide, stored: Invoice, sentName: string): string | null | undefined {
   const { parties, partyId, partyName, unknownParty } = side
-  if (!stored[partyId]) return said || stored[partyName]
+  if (!stored[partyId]) return sentName || stored[partyName]
   const left = findOwned<TradingParty>(parties, stored.company_id, stored[partyId])
-  return [stored[partyName], left?.name].includes(said) ? unknownParty : said || unknownParty
+  return [stored[partyName], left?.name].includes(sentName) ? unknownParty : sentName || unknownParty
 }
 
 /** A draft may have no warehouse. A posted invoice needs one, so that its goods can be returned there. */
@@ -202,8 +202,10 @@ const withoutWarehouse = (line: InvoiceLine): InvoiceLine => ({ ...line, warehou
 /** Keeps product and unit of a stored line if the request does not contain them. */
 function withStoredGoods(known: InvoiceLine, line: Data): Data {
   const { product_id, unit, conversion_factor } = known
-  const said = keepBaseQuantity(known, line)
-  return readField(line, 'productId') === undefined ? { product_id, unit, conversion_factor, ...said } : said
+  const sentLine = keepBaseQuantity(known, line)
+  return readField(line, 'productId') === undefined
+    ? { product_id, unit, conversion_factor, ...sentLine }
+    : sentLine
 }
 
 /**
@@ -215,7 +217,7 @@ function keepBaseQuantity(known: InvoiceLine, line: Data): Data {
   const { conversion_factor: factor = conversion_factor } = line
   const isSame =
     (readField(line, 'productId') ?? product_id) === product_id &&
-    quantityOf(line) === quantity &&
+    sentQuantity(line) === quantity &&
     readNumber(factor) === conversion_factor
   if (isSame) return { base_quantity, ...line }
   return readNumber(line.base_quantity) === base_quantity ? { ...line, base_quantity: undefined } : line
@@ -226,9 +228,9 @@ function withStoredDiscount({ rate }: TradeSide, known: InvoiceLine, line: Data,
   const { discount_type: type, discount_amount: amount = known.discount_amount } = line
   if (type || amount !== known.discount_amount) return line
   const { quantity, discount_rate: discountRate, discount_amount: discountAmount } = known
-  const said = { quantity: line.quantity, unitRate: line[rate], discountRate: line.discount_rate }
+  const sent = { quantity: line.quantity, unitRate: line[rate], discountRate: line.discount_rate }
   const before = { quantity, unitRate: known[rate], discountRate, discountAmount }
-  const kept = keptDiscount(said, before, decimals)
+  const kept = keptDiscount(sent, before, decimals)
   return kept ? { ...line, discount_type: kept.discountType, discount_amount: kept.discountAmount } : line
 }
 
@@ -249,11 +251,12 @@ function keepIdentity(
     return line
   }
   const named = sent.map(({ id }) => take(id))
-  const says = ['product_id', 'base_quantity', rate, 'total_amount'] as const
-  const saidBy = (line: ComputedLine | InvoiceLine) => JSON.stringify(says.map((column) => line[column]))
-  const same = Map.groupBy(free.values(), saidBy)
+  const comparedColumns = ['product_id', 'base_quantity', rate, 'total_amount'] as const
+  const contentsOf = (line: ComputedLine | InvoiceLine) =>
+    JSON.stringify(comparedColumns.map((column) => line[column]))
+  const same = Map.groupBy(free.values(), contentsOf)
   return lines.map((line, position) => {
-    const known = named[position] ?? same.get(saidBy(line))?.shift()
+    const known = named[position] ?? same.get(contentsOf(line))?.shift()
     return known ? { ...line, id: known.id, warehouse_id: known.warehouse_id } : line
   })
 }

@@ -1,6 +1,6 @@
 import type { Ctx } from '../../http/context.ts'
 import type { PostingPeriod } from '../../ledger/fiscal/postingGate.ts'
-import { undoingDayOf } from '../../ledger/fiscal/undoingDay.ts'
+import { cancellationDay } from '../../ledger/fiscal/undoingDay.ts'
 import { moveWithLots } from '../../stock/lots/shares.ts'
 import { reverseDocumentEntries, writeDocumentEntry } from '../entries.ts'
 import { movePartyBalance } from '../parties.ts'
@@ -68,14 +68,14 @@ export interface Undoing {
 
 /** Reverses the goods moves and the entry of a posted invoice. The caller changes its status. */
 export function undoInvoice(ctx: Ctx, side: TradeSide, invoice: Invoice, undoing: Undoing): void {
-  const { reference: referenceType, reason, replacedOn, ...said } = undoing
+  const { reference: referenceType, reason, replacedOn, ...moveFields } = undoing
   const isCounted = (until: string) => isCountedUntil(ctx.companyId, invoice.id, until)
   const undone = { id: invoice.id, date: invoice.invoice_date, replacedOn, isCounted }
-  const day = undoingDayOf(ctx, undone, side.invoices.type)
+  const day = cancellationDay(ctx, undone, side.invoices.type)
   const type = side.name === 'sales' ? 'IN' : 'OUT'
   // Take the position of the original moves within their day, so that counts of that day cover both.
   const placeInDay = replacedOn && day === invoice.invoice_date ? positionsInDay(invoice) : undefined
-  const move = { ...said, type, referenceType, referenceId: invoice.id } as const
+  const move = { ...moveFields, type, referenceType, referenceId: invoice.id } as const
   // Purchases don't record lots, so the goods leave from any lot.
   const lotsOf = type === 'IN' ? [invoice.id] : []
   addCorrectionHint(() => {

@@ -4,7 +4,7 @@ import { assertBooksAgree } from '../../../tests/books.ts'
 import { addYear, clearCalendar } from '../../../tests/fiscal.ts'
 import { COMPANY, ctxOf, OTHER_COMPANY } from '../../../tests/harness.ts'
 import { settings } from '../../company/settings.ts'
-import type { Value } from '../../db/connection.ts'
+import type { SqlValue } from '../../db/connection.ts'
 import { db } from '../../db/connections.ts'
 import { insertRow } from '../../db/rows.ts'
 import { insertPeriods } from '../../ledger/fiscal/generation.ts'
@@ -67,7 +67,7 @@ const buy = (data: Data = {}) =>
 const stock = (quantity: number, unit_cost = 6) =>
   buy({ auto_post: true, items: [{ product_id: 'prd', quantity, unit_cost, tax_rate: 0 }] })
 
-const valueIn = (sql: string, ...params: Value[]) =>
+const valueIn = (sql: string, ...params: SqlValue[]) =>
   Object.values(db.get<Record<string, unknown>>(sql, ...params) ?? {})[0]
 
 /** The lines of an invoice's entry: account, debit, credit. */

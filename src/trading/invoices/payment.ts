@@ -23,7 +23,7 @@ export interface PaymentAtOnce {
 }
 
 /** The voucher of a payment made together with posting an invoice. Empty if nothing was paid. */
-export interface PaidInvoice {
+export interface PaymentVoucherFields {
   payment_voucher?: Voucher
   payment_voucher_id?: string
   payment_voucher_number?: string
@@ -55,7 +55,7 @@ export interface DraftPayment {
 }
 
 /** Reads the payment for a draft from a request, as JSON to store. */
-export function keepPayment(companyId: string, sent: unknown, total: number): string | null {
+export function readDraftPayment(companyId: string, sent: unknown, total: number): string | null {
   const { amount: typed, payment_method, account_id, reference } = Object(sent) as Data
   const amount = numberOrZero(typed)
   if (amount <= 0) return null
@@ -71,7 +71,7 @@ export function keepPayment(companyId: string, sent: unknown, total: number): st
   return JSON.stringify(kept)
 }
 
-export const keptPayment = ({ draft_payment }: Pick<Invoice, 'draft_payment'>): DraftPayment | null =>
+export const storedDraftPayment = ({ draft_payment }: Pick<Invoice, 'draft_payment'>): DraftPayment | null =>
   draft_payment ? JSON.parse(draft_payment) : null
 
 function assertWithin(companyId: string, amount: number, total: number): void {
@@ -80,7 +80,12 @@ function assertWithin(companyId: string, amount: number, total: number): void {
     throw new Refusal(`مبلغ السداد المدخل (${amount}) أكبر من إجمالي الفاتورة (${total}).`)
 }
 
-export function payAtOnce(ctx: Ctx, side: TradeSide, invoice: Invoice, payment: PaymentAtOnce): PaidInvoice {
+export function payAtOnce(
+  ctx: Ctx,
+  side: TradeSide,
+  invoice: Invoice,
+  payment: PaymentAtOnce,
+): PaymentVoucherFields {
   const { amount } = payment
   if (amount <= 0) return {}
   assertWithin(ctx.companyId, amount, invoice.total_amount)

@@ -14,7 +14,7 @@ import { assertNotArchived } from './contents.ts'
 import { applyInvoice } from './effects.ts'
 import { goodsOf } from './goods.ts'
 import { findInvoice, type Invoice, linesOf } from './invoices.ts'
-import { keptPayment, type PaidInvoice, payAtOnce } from './payment.ts'
+import { type PaymentVoucherFields, payAtOnce, storedDraftPayment } from './payment.ts'
 import { getInvoice, type InvoiceAnswer } from './reading.ts'
 import { INVOICES } from './sides.ts'
 
@@ -22,12 +22,12 @@ import { INVOICES } from './sides.ts'
 export function postInvoice(
   ctx: Ctx,
   side: TradeSide,
-  name: string,
+  idOrNumber: string,
   data: Data = {},
-): InvoiceAnswer & PaidInvoice {
+): InvoiceAnswer & PaymentVoucherFields {
   const { companyId } = ctx
   const { texts } = INVOICES[side.name]
-  const invoice = findInvoice(companyId, side, name)
+  const invoice = findInvoice(companyId, side, idOrNumber)
   if (!invoice) throw new Refusal(texts.missing)
   if (isPosted(invoice)) throw new Refusal(texts.posted)
   if (isVoid(invoice)) throw new Refusal('لا يمكن ترحيل فاتورة ملغاة.')
@@ -36,7 +36,7 @@ export function postInvoice(
   assertNotArchived(linesOf(side, invoice.id))
 
   const isPaidNow = numberOrZero(data.paid_amount || data.amount) > 0
-  const kept = isPaidNow ? null : keptPayment(invoice)
+  const kept = isPaidNow ? null : storedDraftPayment(invoice)
 
   const paid = db.transaction(() => {
     postDraft(ctx, side, { ...invoice, warehouse_id: warehouse?.id ?? null })

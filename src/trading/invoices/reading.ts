@@ -11,7 +11,7 @@ import { type InvoicePayment, paymentsOf } from '../vouchers/allocations.ts'
 import { creditFor } from '../vouchers/credit.ts'
 import { type Submission, submissionsOf } from './einvoicing.ts'
 import { findInvoice, type Invoice, type InvoiceLine } from './invoices.ts'
-import { type DraftPayment, keptPayment } from './payment.ts'
+import { type DraftPayment, storedDraftPayment } from './payment.ts'
 
 export interface ListedInvoice extends Invoice {
   customer_code?: string | null
@@ -124,7 +124,7 @@ export function getInvoice(companyId: string, side: TradeSide, name: string): In
     lines,
     items: lines,
     payments: paymentsOf(invoice.id),
-    kept_payment: keptPayment(invoice),
+    kept_payment: storedDraftPayment(invoice),
     party_credit: creditFor(side, invoice),
     journal_entry: entry ?? null,
     journal_entry_id: entry?.id ?? null,

@@ -23,7 +23,7 @@ import { INVOICES } from './sides.ts'
 export function voidInvoice(
   ctx: Ctx,
   side: TradeSide,
-  name: string,
+  idOrNumber: string,
   given: unknown,
   isPaymentVoid = false,
 ): InvoiceAnswer {
@@ -31,8 +31,8 @@ export function voidInvoice(
   const { module, word, invoices } = side
   const { texts } = INVOICES[side.name]
   const action = `VOID_${invoices.type}`
-  requireApproval(ctx, { action, entityType: invoices.entity, entityId: name })
-  const invoice = findInvoice(companyId, side, name)
+  requireApproval(ctx, { action, entityType: invoices.entity, entityId: idOrNumber })
+  const invoice = findInvoice(companyId, side, idOrNumber)
   if (!invoice) throw new Refusal(`فاتورة ال${word} غير موجودة.`)
   if (isVoid(invoice)) throw new Refusal(`فاتورة ال${word} ملغاة بالفعل.`)
   if (isWithAuthority(companyId, invoice.id))

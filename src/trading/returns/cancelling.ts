@@ -4,7 +4,7 @@ import { auditBy } from '../../audit/recorder.ts'
 import { db } from '../../db/connections.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
-import { undoingDayOf } from '../../ledger/fiscal/undoingDay.ts'
+import { cancellationDay } from '../../ledger/fiscal/undoingDay.ts'
 import { reverseDocumentEntries } from '../entries.ts'
 import { movePartyBalance } from '../parties.ts'
 import type { TradeSide } from '../sides.ts'
@@ -61,7 +61,7 @@ function undoReturn(
   const { return_number: number, payment_voucher_id: voucherId, warehouse_id: warehouseId } = returned
   const isCounted = (until: string) => isCountedUntil(ctx.companyId, returned.id, until)
   const undone = { id: returned.id, date: returned.return_date, replacedOn, isCounted }
-  const date = undoingDayOf(ctx, undone, returns.type)
+  const date = cancellationDay(ctx, undone, returns.type)
   if (voucherId && returned.payment_voucher_status === 'POSTED')
     voidPayment(ctx, voucherId, reason, new InternalApproval(), replacedOn && date)
   moveGoods(ctx, returned, {

@@ -1,4 +1,4 @@
-import { BOOKED_INVOICE } from '../../../core/invoiceStates.ts'
+import { POSTED_INVOICE } from '../../../core/invoiceStates.ts'
 import { round } from '../../../core/numbers.ts'
 import { textOf } from '../../../core/text.ts'
 import { db } from '../../db/connections.ts'
@@ -157,7 +157,7 @@ function pageOfInvoices(companyId: string, side: TradeSide, filters: Filters) {
   const columns = ['invoice.invoice_number', `invoice.${partyName}`, 'invoice.notes']
   const wanted = and(
     { sql: 'invoice.company_id = ?', params: [companyId] },
-    inList('invoice.status', BOOKED_INVOICE),
+    inList('invoice.status', POSTED_INVOICE),
     containing([...columns, 'party.name', 'party.code', 'party.phone'], text),
   )
   const rows = limitTo(paging(filters, 20, 50))

@@ -85,11 +85,11 @@ export function requireInvoice<Found extends Invoice>(
 export function getInvoiceReturnableItems(
   companyId: string,
   side: TradeSide,
-  name: string,
+  idOrNumber: string,
   replacedId?: string,
 ): ReturnableItems {
   const { word, party, partyId, partyName } = side
-  const sent = textOf(name)
+  const sent = textOf(idOrNumber)
   // Pages may send a missing value as the text "null" or "undefined".
   if (['', 'null', 'undefined'].includes(sent)) throw new Refusal(`يجب تحديد معرف فاتورة ال${word} الأصلية.`)
   const invoice = requireInvoice(
@@ -148,8 +148,8 @@ export function returnableLines(
     const { factor } = resolveLineUnit(line, packing)
     const original = baseQuantityOf(line, packing, 4)
     const soFar = returned.get(line.id)
-    const back = soFar?.quantity ?? 0
-    const remaining = Math.max(0, round(original - back, 4))
+    const returnedQuantity = soFar?.quantity ?? 0
+    const remaining = Math.max(0, round(original - returnedQuantity, 4))
     // For packs with an uneven content, the invoice and each return line were rounded, and the next one will be.
     const rounding = exceedsStoredDecimals(packing.pieces_per_pack)
       ? Math.abs(original - line.quantity * factor) + MAX_QUANTITY_ROUNDING * ((soFar?.parts ?? 0) + 2)
@@ -166,8 +166,8 @@ export function returnableLines(
       unit,
       conversion_factor: factor,
       original_base_quantity: original,
-      previously_returned_base_quantity: back,
-      previously_returned_quantity: round(back / factor, 4),
+      previously_returned_base_quantity: returnedQuantity,
+      previously_returned_quantity: round(returnedQuantity / factor, 4),
       remaining_base_quantity: remaining,
       remaining_quantity: round(remaining / factor, 4),
       rounding,

@@ -6,7 +6,7 @@ import { assertBooksAgree, assertStockAgrees } from '../../../tests/books.ts'
 import { addYear, clearCalendar } from '../../../tests/fiscal.ts'
 import { COMPANY, ctxOf, OTHER_COMPANY } from '../../../tests/harness.ts'
 import { settings } from '../../company/settings.ts'
-import type { Value } from '../../db/connection.ts'
+import type { SqlValue } from '../../db/connection.ts'
 import { db } from '../../db/connections.ts'
 import { insertRow } from '../../db/rows.ts'
 import { seedDefaultAccounts } from '../../ledger/chart/template.ts'
@@ -88,7 +88,7 @@ const wholeOf = (side: TradeSide, { id }: InvoiceAnswer): Data => ({
   })),
 })
 
-const valueIn = (sql: string, ...params: Value[]) =>
+const valueIn = (sql: string, ...params: SqlValue[]) =>
   Object.values(db.get<Record<string, unknown>>(sql, ...params) ?? {})[0]
 const owed = ({ parties }: TradeSide) =>
   valueIn(`SELECT balance FROM ${parties} WHERE company_id = ?`, COMPANY)

@@ -62,7 +62,7 @@ export function createPayment(
   const { id: accountId } = named
     ? validatePaymentAccount(companyId, named)
     : chooseCashAccount(companyId, method)
-  return db.transaction(() => record(ctx, data, { kind, amount, date, method, accountId, isAtOnce }))
+  return db.transaction(() => writeVoucher(ctx, data, { kind, amount, date, method, accountId, isAtOnce }))
 }
 
 function requestedKind({ type, return_type, party_type }: Data): VoucherKind {
@@ -77,12 +77,12 @@ function requestedKind({ type, return_type, party_type }: Data): VoucherKind {
   )
 }
 
-function record(ctx: Ctx, data: Data, order: CheckedRequest): Voucher {
+function writeVoucher(ctx: Ctx, data: Data, request: CheckedRequest): Voucher {
   const { companyId } = ctx
-  const { kind, amount, date, method, accountId } = order
+  const { kind, amount, date, method, accountId } = request
   const counterpart = findCounterpart(companyId, kind, data)
   const { name, partyId, account } = counterpart
-  const allocations = kind.settles ? settle(companyId, data, order, counterpart) : []
+  const allocations = kind.settles ? settle(companyId, data, request, counterpart) : []
   const voucher = {
     id: newRowId('pmt_', 'erp_payments'),
     company_id: companyId,
@@ -100,7 +100,7 @@ function record(ctx: Ctx, data: Data, order: CheckedRequest): Voucher {
     notes: textOf(data.notes),
     ...invoiceColumns(allocations),
     ...refundedReturn(companyId, kind, data),
-    paid_at_once: Number(order.isAtOnce),
+    paid_at_once: Number(request.isAtOnce),
     created_by: authorOf(ctx),
   }
   const booked = { ...voucher, journal_entry_id: writeEntry(ctx, kind, voucher) }

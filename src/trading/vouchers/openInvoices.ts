@@ -1,6 +1,6 @@
 import { sum } from '../../../core/aggregates.ts'
 import { tolerances } from '../../../core/invoice.ts'
-import { BOOKED_INVOICE, UNPAID_INVOICE } from '../../../core/invoiceStates.ts'
+import { POSTED_INVOICE, UNPAID_INVOICE } from '../../../core/invoiceStates.ts'
 import { getCompanyLocalizationConfig } from '../../company/localization.ts'
 import { db } from '../../db/connections.ts'
 import { inList, type SqlClause } from '../../db/sql.ts'
@@ -59,7 +59,7 @@ export function oldestOpenInvoices(
 
 /** The open amount of all invoices of a party or, given `from`, of that invoice and the later ones. */
 export function openAmount(side: TradeSide, partyId: string, from?: Invoice): number {
-  const { sql, params } = inList('status', BOOKED_INVOICE)
+  const { sql, params } = inList('status', POSTED_INVOICE)
   const place = 'invoice_date, created_at, invoice_number, rowid'
   const fromThere = `AND (${place}) >= (SELECT ${place} FROM ${side.invoices.table} WHERE id = ?)`
   // No condition on the company, which the party implies: without it, the index alone answers the query.

@@ -5,7 +5,7 @@ import { db } from '../../db/connections.ts'
 import { findOwned, requireOwned } from '../../db/owned.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
-import { undoingDayOf } from '../../ledger/fiscal/undoingDay.ts'
+import { cancellationDay } from '../../ledger/fiscal/undoingDay.ts'
 import { moveAccountBalance } from '../../ledger/journal/writer.ts'
 import { reverseDocumentEntries } from '../entries.ts'
 import { findInvoice } from '../invoices/invoices.ts'
@@ -45,7 +45,7 @@ export function voidPayment(
     else if (!internal) creditInsteadOfRefund(kind, voucher)
     // The party's statement shows this text, so it contains the reason, such as a bounced cheque.
     const entryReason = `عكس القيد لإلغاء السند ${voucher.voucher_number}: ${reason}`
-    const day = date ?? undoingDayOf(ctx, voucher)
+    const day = date ?? cancellationDay(ctx, voucher)
     reverseDocumentEntries(ctx, { entryId: voucher.journal_entry_id }, entryReason, day)
     db.run(
       `UPDATE erp_payments SET status = 'VOID', notes = COALESCE(notes, '') || ?, updated_at = datetime('now')

@@ -137,8 +137,8 @@ test('emptying the log shows how much is deleted, requires the phrase, and leave
   }
   await phrase.fill('RESET_CENTRAL_AUDIT_LOG')
   await submit.click()
-  const told = await page.locator('.toast', { hasText: 'تم حفظ النسخة' }).innerText()
-  const [file = ''] = /data\/backups\/\S+\.json/.exec(told) ?? []
-  assert.ok(existsSync(join(appPaths().home, file)), told)
+  const toastText = await page.locator('.toast', { hasText: 'تم حفظ النسخة' }).innerText()
+  const [file = ''] = /data\/backups\/\S+\.json/.exec(toastText) ?? []
+  assert.ok(existsSync(join(appPaths().home, file)), toastText)
   assert.equal(centralDb.get('SELECT 1 FROM superadmin_audit_logs'), undefined)
 })

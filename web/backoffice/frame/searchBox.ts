@@ -16,15 +16,15 @@ interface SearchBox {
  * draw the box.
  */
 export function searchBox({ id, placeholder, stored, search }: SearchBox): () => Html {
-  let pause: ReturnType<typeof setTimeout> | undefined
+  let timer: ReturnType<typeof setTimeout> | undefined
 
-  const wait = ({ currentTarget }: ActEvent<'input'>): void => {
+  const searchLater = ({ currentTarget }: ActEvent<'input'>): void => {
     const box = currentTarget as HTMLInputElement
-    clearTimeout(pause)
-    pause = setTimeout(() => box.isConnected && search(box.value.trim()), DEBOUNCE_MS)
+    clearTimeout(timer)
+    timer = setTimeout(() => box.isConnected && search(box.value.trim()), DEBOUNCE_MS)
   }
   const clear = ({ currentTarget }: ActEvent<'click'>): unknown => {
-    clearTimeout(pause)
+    clearTimeout(timer)
     const box = currentTarget.previousElementSibling as HTMLInputElement
     box.value = ''
     box.focus()
@@ -32,7 +32,7 @@ export function searchBox({ id, placeholder, stored, search }: SearchBox): () =>
   }
   return () => html`<span class="search-box">
     <input class="input" type="search" id="${id}" value="${stored()}" autocomplete="off" aria-label="بحث"
-      placeholder="${placeholder}" ${act('input', wait)}>
+      placeholder="${placeholder}" ${act('input', searchLater)}>
     <button type="button" class="btn btn-sm btn-quiet" title="مسح نص البحث" aria-label="مسح نص البحث"
       ${act('click', clear)}>${icon('close')}</button>
   </span>`

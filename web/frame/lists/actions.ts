@@ -1,10 +1,18 @@
-import { callOnClick, type Data, type Html, hasMember, html, type IconName, icon } from '../../kit/index.ts'
+import {
+  type ActArgument,
+  callOnClick,
+  type Html,
+  hasMember,
+  html,
+  type IconName,
+  icon,
+} from '../../kit/index.ts'
 
 export interface RowAction {
   text: string
   /** The `erpModules` member to call. */
   call: string
-  args: Data[]
+  args: ActArgument[]
   /** Shown in place of the text, which becomes the tooltip. */
   icon?: IconName
   tooltip?: string

@@ -72,11 +72,11 @@ export const lacksRows = (list: string, wanted = neededRowCount(list)): boolean 
 export async function loadOlderRows(
   list: string,
   wanted: number,
-  tell?: ReportProgress,
+  onProgress?: ReportProgress,
 ): Promise<Answer<unknown>> {
   const extent = extents.get(list)
   if (!extent || !lacksRows(list, wanted)) return accepted(null)
-  const answer = await extendList(extent.path, wanted, tell)
+  const answer = await extendList(extent.path, wanted, onProgress)
   // If the rows were dropped meanwhile, they are outdated and will be reloaded.
   if (answer.ok && moduleData[list]) storeRows(list, extent.path, answer.data)
   return answer

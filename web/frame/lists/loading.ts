@@ -48,19 +48,19 @@ class ServerList {
   }
 
   /** Callers share a refresh that has not started yet, because it will return the same rows. */
-  refresh(atLeast: number, tell?: ReportProgress): Promise<Answer<LoadedRows>> {
+  refresh(atLeast: number, onProgress?: ReportProgress): Promise<Answer<LoadedRows>> {
     this.#refreshedFor = getCurrentLoad()
     this.#refresh ??= this.#enqueue(() => {
       this.#refresh = undefined
       this.#current = 0
-      return this.#load(this.#refreshedFor, atLeast, tell)
+      return this.#load(this.#refreshedFor, atLeast, onProgress)
     })
     return this.#refresh
   }
 
-  extend(atLeast: number, tell?: ReportProgress): Promise<Answer<LoadedRows>> {
-    const asker = getCurrentLoad()
-    return this.#enqueue(() => this.#load(asker, atLeast, tell))
+  extend(atLeast: number, onProgress?: ReportProgress): Promise<Answer<LoadedRows>> {
+    const callerLoad = getCurrentLoad()
+    return this.#enqueue(() => this.#load(callerLoad, atLeast, onProgress))
   }
 
   #enqueue<T>(load: () => Promise<T>): Promise<T> {
@@ -73,10 +73,10 @@ class ServerList {
    * The requests belong to the caller's load: if its screen is left, they are aborted, but not those for a
    * print or export.
    */
-  async #load(asker: Load, atLeast: number, tell?: ReportProgress): Promise<Answer<LoadedRows>> {
+  async #load(callerLoad: Load, atLeast: number, onProgress?: ReportProgress): Promise<Answer<LoadedRows>> {
     while (!this.#isWhole && this.#count < Math.max(1, atLeast)) {
-      if (this.#current > 0) tell?.(this.#count)
-      const failure = await this.#loadPart(asker)
+      if (this.#current > 0) onProgress?.(this.#count)
+      const failure = await this.#loadPart(callerLoad)
       if (failure) return failure
     }
     if (this.#isWhole) this.#parts.length = this.#current
@@ -105,14 +105,14 @@ class ServerList {
     return [...rows.values()]
   }
 
-  async #loadPart(asker: Load): Promise<Answer<never> | undefined> {
+  async #loadPart(callerLoad: Load): Promise<Answer<never> | undefined> {
     const path = `tenant/${this.#path}`
     const known = this.#parts[this.#current] ?? cachedList(path)
     const after = this.#parts[this.#current - 1]?.next
     const headers = { 'X-List-Version': known?.version ?? 'none', ...(after && { 'X-List-Part': after }) }
-    const inTime = AbortSignal.timeout(PART_TIMEOUT_MS)
-    const answer = await runForLoad(asker, () =>
-      callApi<PartChanges | ListChanges | Rows>('GET', path, undefined, inTime, headers),
+    const timeout = AbortSignal.timeout(PART_TIMEOUT_MS)
+    const answer = await runForLoad(callerLoad, () =>
+      callApi<PartChanges | ListChanges | Rows>('GET', path, undefined, timeout, headers),
     )
     if (!answer.ok) return answer
     const { data } = answer
@@ -152,15 +152,18 @@ function serverListAt(path: string): ServerList {
  * Loads a list again: all rows if it is short, else at least `atLeast` of the latest. Only changes since the
  * last load are transferred.
  */
-export const loadList = (path: string, atLeast = 1, tell?: ReportProgress): Promise<Answer<LoadedRows>> =>
-  serverListAt(path).refresh(atLeast, tell)
+export const loadList = (
+  path: string,
+  atLeast = 1,
+  onProgress?: ReportProgress,
+): Promise<Answer<LoadedRows>> => serverListAt(path).refresh(atLeast, onProgress)
 
 /** Loads older rows in addition to those already loaded. */
 export const extendList = (
   path: string,
   atLeast = Infinity,
-  tell?: ReportProgress,
-): Promise<Answer<LoadedRows>> => serverListAt(path).extend(atLeast, tell)
+  onProgress?: ReportProgress,
+): Promise<Answer<LoadedRows>> => serverListAt(path).extend(atLeast, onProgress)
 
 /** The count and sums over all rows of a long list, whether loaded or not. */
 export const loadTotals = <Totals extends Figures>(path: string): Promise<Answer<Totals>> =>

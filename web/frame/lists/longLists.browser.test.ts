@@ -79,7 +79,7 @@ it('keeps the position to which the user scrolls during a refresh', async () => 
 })
 
 /** The number of elements whose styles the browser recalculated during an action. */
-async function restyled(act: () => Promise<unknown>): Promise<number> {
+async function countRestyled(act: () => Promise<unknown>): Promise<number> {
   const browser = await page.context().newCDPSession(page)
   let count = 0
   browser.on('Tracing.dataCollected', ({ value }) => {
@@ -88,16 +88,16 @@ async function restyled(act: () => Promise<unknown>): Promise<number> {
   const traceConfig = { includedCategories: ['devtools.timeline'] }
   await browser.send('Tracing.start', { traceConfig, transferMode: 'ReportEvents' })
   await act()
-  const told = new Promise<void>((resolve) => browser.once('Tracing.tracingComplete', () => resolve()))
+  const completed = new Promise<void>((resolve) => browser.once('Tracing.tracingComplete', () => resolve()))
   await browser.send('Tracing.end')
-  await told
+  await completed
   return count
 }
 
 it('opens a dialog without restyling the long list behind it', async () => {
   const rows = await page.locator('.list tr').count()
   const dialog = page.locator('.modal-content')
-  const count = await restyled(async () => {
+  const count = await countRestyled(async () => {
     await page.getByRole('button', { name: 'إضافة عميل جديد' }).click()
     await dialog.locator('input').first().fill('عميل')
     await page.evaluate(() => closeModal(true))
@@ -169,9 +169,9 @@ it('keeps the visible rows in place when others are added above them', async () 
   await countIs('إجمالي: 1500')
   const list = page.locator('.list .table-wrap')
   await list.evaluate((element) => element.scrollTo(0, 2000))
-  const read = list.locator('tr', { hasText: 'INV-1450' })
-  const place = async () => Math.round((await read.boundingBox())?.y ?? 0)
-  await read.waitFor()
+  const row = list.locator('tr', { hasText: 'INV-1450' })
+  const place = async () => Math.round((await row.boundingBox())?.y ?? 0)
+  await row.waitFor()
   const before = await place()
   for (const number of ['INV-1501', 'INV-1502', 'INV-1503'])
     insertRow('sales_invoices', {
@@ -188,17 +188,17 @@ it('keeps the visible rows in place when others are added above them', async () 
 
 it('restores the scroll position after returning from another tab or screen', async () => {
   const list = page.locator('.list .table-wrap')
-  const read = list.locator('tr', { hasText: 'INV-0100' })
-  const place = async () => Math.round((await read.boundingBox())?.y ?? 0)
+  const row = list.locator('tr', { hasText: 'INV-0100' })
+  const place = async () => Math.round((await row.boundingBox())?.y ?? 0)
   await page.reload()
   await countIs('إجمالي: 1503')
   // Older rows load while scrolling.
-  while ((await read.count()) === 0)
+  while ((await row.count()) === 0)
     await list.evaluate(async (element) => {
       element.scrollTo(0, element.scrollTop + 3000)
       await new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn)))
     })
-  await read.scrollIntoViewIfNeeded()
+  await row.scrollIntoViewIfNeeded()
   const before = await place()
   await page.getByRole('tab', { name: 'مردودات المبيعات' }).click()
   await list.waitFor({ state: 'detached' })

@@ -65,8 +65,8 @@ export function startLanDialog(): void {
   })
   for (const role of [hostRole, clientRole]) role.addEventListener('change', handleLanModeChange)
   // A click on the role that is already selected is a choice too.
-  for (const choice of ['input', 'click'])
-    dialog.addEventListener(choice, ({ target }) => void edited.add(target))
+  for (const eventType of ['input', 'click'])
+    dialog.addEventListener(eventType, ({ target }) => void edited.add(target))
   loading = loadLanConfig()
 }
 

@@ -24,8 +24,8 @@ export async function sendOrSignIn<Session extends StoredSession>(
   const answer = await send()
   isOutcomeUnknown = !answer.ok && (wasOutcomeUnknown || mayHaveSucceeded(answer))
   if (answer.ok || !wasOutcomeUnknown || mayHaveSucceeded(answer)) return answer
-  const entry = await callApi<DesktopSession>('POST', 'license/desktop-login', await credentials())
-  return entry.ok ? entry : answer
+  const signInAnswer = await callApi<DesktopSession>('POST', 'license/desktop-login', await credentials())
+  return signInAnswer.ok ? signInAnswer : answer
 }
 
 const mayHaveSucceeded = ({ status, code }: Failure): boolean =>

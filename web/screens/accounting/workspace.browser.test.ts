@@ -3,7 +3,7 @@ import { readFile } from 'node:fs/promises'
 import { before, it } from 'node:test'
 import { unzipSync } from 'fflate'
 import type { Page } from 'playwright-core'
-import { fillBelievableYear } from '../../../tests/demoYear.ts'
+import { fillRealisticYear } from '../../../tests/demoYear.ts'
 import { ADMIN, openPage, startServer, type TestServer } from '../../../tests/harness.ts'
 import { waitForValue } from '../../../tests/waiting.ts'
 
@@ -11,7 +11,7 @@ let server: TestServer
 let page: Page
 
 before(async () => {
-  fillBelievableYear()
+  fillRealisticYear()
   server = await startServer()
   page = await openPage(`${server.url}/app#/accounting`, ADMIN)
 })

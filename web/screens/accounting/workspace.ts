@@ -13,14 +13,14 @@ import type { AccountingTab } from './state.ts'
 import { WORKSPACE } from './tabs.ts'
 import { adoptYear } from './workingYear.ts'
 
-const askStatus = () => callApi<FiscalYearStatus>('GET', 'tenant/fiscal-years/status')
+const loadYearStatus = () => callApi<FiscalYearStatus>('GET', 'tenant/fiscal-years/status')
 
 /** Draws the workspace, or the setup or selection screen if there is no usable fiscal year. */
 export const renderAccounting = (view: HTMLElement): Promise<void> => drawWorkspace(view, takeRequestedTab)
 
 async function drawWorkspace(view: HTMLElement, firstTab: () => AccountingTab): Promise<void> {
   const isLatest = latest(view)
-  const answer = await askStatus()
+  const answer = await loadYearStatus()
   if (!isLatest() || !view.isConnected) return
   if (!answer.ok) return render(view, failureCard(answer, act('click', handleHashChange)))
 
@@ -46,15 +46,15 @@ async function drawWorkspace(view: HTMLElement, firstTab: () => AccountingTab): 
 function takeRequestedTab(): AccountingTab {
   const { _pendingAccountingSubRoute, _pendingAccountingTab, _targetGlAccountId, _glState } = erpModules
   Object.assign(erpModules, { _pendingAccountingSubRoute: null, _pendingAccountingTab: null })
-  const asked = WORKSPACE.tabs.find(
+  const requested = WORKSPACE.tabs.find(
     ({ key }) => key === (_pendingAccountingSubRoute ?? _pendingAccountingTab),
   )
-  if (asked) return asked.key
+  if (requested) return requested.key
   return _targetGlAccountId || _glState?.accountId ? 'ledger' : 'entries'
 }
 
 /** The tab that is open now, because the user may have changed it while the year was loading. */
-function tabOpenNow(): AccountingTab {
+function currentTab(): AccountingTab {
   const first = takeRequestedTab()
   return (shownTab() as AccountingTab | undefined) ?? first
 }
@@ -70,13 +70,13 @@ async function syncYear(tab: AccountingTab): Promise<void> {
   const place = headElement()
   if (!view || !place) return
   const isLatest = latest(place)
-  const answer = await askStatus()
+  const answer = await loadYearStatus()
   const year = answer.ok && answer.data.effectiveFiscalYear
   if (!year || !isLatest() || !place.isConnected) return
   if (year.id === session.currentActiveFiscalYear?.id) return drawHead(adoptYear(answer.data, year))
   await reloadYear()
   erpModules._pendingAccountingTab = tab
-  await drawWorkspace(view, tabOpenNow)
+  await drawWorkspace(view, currentTab)
 }
 
 Object.assign(erpModules, { renderAccounting, switchAccTab })

@@ -16,7 +16,7 @@ import { erpModules } from '../../shell/modules.ts'
 import { monthsChart } from './chart.ts'
 import { METRICS, type MetricKey, PERIODS, type PeriodKey, type Series } from './metrics.ts'
 import { monthTotals, total } from './monthTotals.ts'
-import { noMonths } from './noMonths.ts'
+import { emptyChart } from './noMonths.ts'
 import { hideChartTooltip } from './tooltip.ts'
 
 declare module '../../kit/act.ts' {
@@ -130,7 +130,7 @@ function renderMonthlyAnalytics(
   draw('legend', html`${series.map(legendEntry)}`)
   const hasChart = summary.hasActivity && months.length > 0
   const today = getLocalToday().slice(0, 7)
-  draw('chart-container', hasChart ? monthsChart(months, series, today) : noMonths(summary))
+  draw('chart-container', hasChart ? monthsChart(months, series, today) : emptyChart(summary))
 }
 
 const legendEntry = ({ legend, colour }: Series): Html =>

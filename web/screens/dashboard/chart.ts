@@ -61,14 +61,14 @@ function formatShortNum(amount: number): string {
   return amount >= 1000 ? `${Math.round(amount / 1000)}k` : `${Math.round(amount)}`
 }
 
-interface Place {
+interface MonthLayout {
   centre: number
   /** The amount at full height. */
   top: number
   isRoomy: boolean
 }
 
-function bars(month: MonthBucket, series: readonly Series[], { centre, top, isRoomy }: Place): Html {
+function bars(month: MonthBucket, series: readonly Series[], { centre, top, isRoomy }: MonthLayout): Html {
   const isPair = series.length > 1
   const [width, gap] = isPair ? (isRoomy ? [18, 4] : [9, 2]) : [isRoomy ? 32 : 16, 0]
   const start = centre - (series.length * (width + gap) - gap) / 2

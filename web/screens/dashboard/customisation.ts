@@ -23,7 +23,7 @@ import {
   submitDialog,
 } from '../../kit/index.ts'
 import { erpModules } from '../../shell/modules.ts'
-import { signOf } from './signs.ts'
+import { iconForEmoji } from './signs.ts'
 
 const PATH = 'tenant/dashboard/preferences'
 
@@ -92,7 +92,7 @@ function choice({ id, icon: sign, titleAr, category, isVisible, sortOrder }: Arr
   const order = orderField(id)
   return html`<div class="widget-choice">
     <label for="${visible}"><input type="checkbox" id="${visible}" name="${visible}" data-widget-id="${id}"
-      ${isVisible && html`checked`}>${signOf(sign, 'reports')}<strong>${titleAr}</strong></label>
+      ${isVisible && html`checked`}>${iconForEmoji(sign, 'reports')}<strong>${titleAr}</strong></label>
     <span class="badge">${CATEGORIES[category]}</span>
     <label class="inline-field" for="${order}">الترتيب:
       ${lineInput({ name: order, label: `الترتيب: ${titleAr}`, type: 'amount', value: sortOrder, more: html`id="${order}"` })}</label>

@@ -4,7 +4,7 @@ import { moneyText } from '../../engines/index.ts'
 import { type Html, html, statusCard } from '../../kit/index.ts'
 import { screenLink } from '../../shell/routes.ts'
 
-export function noMonths(summary: MonthlyAnalyticsSummary): Html {
+export function emptyChart(summary: MonthlyAnalyticsSummary): Html {
   return html`<div class="no-months">
     ${statusCard({
       state: 'empty',

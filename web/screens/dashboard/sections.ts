@@ -12,7 +12,7 @@ import { rangeOf } from '../fiscal/display.ts'
 import { missingYearNotice } from '../fiscal/missingYear.ts'
 import { otherYearNotice } from '../fiscal/otherYear.ts'
 import { openCustomizeDashboardModal } from './customisation.ts'
-import { signOf } from './signs.ts'
+import { iconForEmoji } from './signs.ts'
 
 /** Invoices are invalid without tax number and address. Shown only to users who can enter them. */
 export function profileReminder(): Html | false {
@@ -38,7 +38,7 @@ export const alertStrip = (alerts: readonly DashboardAlert[]): Html | false =>
   alerts.length > 0 && html`<div class="attentions">${alerts.map(alertCard)}</div>`
 
 function alertCard({ type, icon: sign, titleAr, link }: DashboardAlert): Html {
-  return html`<section class="card attention" data-type="${type}">${signOf(sign, 'bell')}
+  return html`<section class="card attention" data-type="${type}">${iconForEmoji(sign, 'bell')}
     <strong>${bidi(titleAr)}</strong>
     ${link && screenLink(link, 'معاينة السجلات ←')}</section>`
 }
@@ -95,7 +95,7 @@ function widgetCard(widget: DashboardWidget, index: number): Html {
   if ('error' in data) return brokenWidget(titleAr, place)
   return html`<article class="widget" data-category="${category}" ${place}>
     <h3>${titleAr}</h3>
-    <p class="widget-value">${widgetValue(widget)}</p><span class="widget-sign">${signOf(sign, 'reports')}</span>
+    <p class="widget-value">${widgetValue(widget)}</p><span class="widget-sign">${iconForEmoji(sign, 'reports')}</span>
     <p class="widget-note ${data.isPositive && 'text-success'}">${bidi(data.subtitleAr)}</p>
   </article>`
 }

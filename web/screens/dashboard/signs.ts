@@ -17,4 +17,4 @@ const SIGNS: Record<string, IconName> = {
   '⚙️': 'settings',
 }
 
-export const signOf = (sign: string, other: IconName): Html => icon(SIGNS[sign] ?? other)
+export const iconForEmoji = (sign: string, other: IconName): Html => icon(SIGNS[sign] ?? other)

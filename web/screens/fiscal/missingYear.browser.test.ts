@@ -1,11 +1,11 @@
 import assert from 'node:assert/strict'
 import { it } from 'node:test'
 import type { Page } from 'playwright-core'
-import { fillBelievableYear } from '../../../tests/demoYear.ts'
+import { fillRealisticYear } from '../../../tests/demoYear.ts'
 import { ADMIN, openPage, startServer } from '../../../tests/harness.ts'
 import { waitForValue } from '../../../tests/waiting.ts'
 
-fillBelievableYear()
+fillRealisticYear()
 const server = await startServer()
 await server.api('POST', 'tenant/warehouses', { name: 'المخزن', is_default: true })
 const keys = ['inventory.product.view', 'inventory.product.create']

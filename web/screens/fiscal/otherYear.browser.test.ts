@@ -1,12 +1,12 @@
 import { it } from 'node:test'
 import type { Page } from 'playwright-core'
-import { fillBelievableYear } from '../../../tests/demoYear.ts'
+import { fillRealisticYear } from '../../../tests/demoYear.ts'
 import { addYear } from '../../../tests/fiscal.ts'
 import { ADMIN, openPage, startServer } from '../../../tests/harness.ts'
 
 declare const erpModules: Record<string, (id: string) => unknown>
 
-fillBelievableYear()
+fillRealisticYear()
 addYear(2027)
 const server = await startServer()
 await server.api('POST', 'tenant/fiscal-years/fy_2027/generate-periods')

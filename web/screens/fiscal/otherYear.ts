@@ -10,9 +10,9 @@ import { activateYear } from './yearActions.ts'
 
 /** Activates the year, then reloads the screen behind the form for it. */
 async function activate(year: YearToActivate): Promise<boolean> {
-  const isTurned = (await confirmYear(year)) && (await activateYear(year.id))
-  if (isTurned) await reloadSettings()
-  return isTurned
+  const isActivated = (await confirmYear(year)) && (await activateYear(year.id))
+  if (isActivated) await reloadSettings()
+  return isActivated
 }
 
 const labelOf = ({ name }: YearToActivate): string => `الانتقال إلى ${name}`

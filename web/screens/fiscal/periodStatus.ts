@@ -47,18 +47,18 @@ const checkPeriod = (periodId: string): Promise<Answer<PeriodCloseCheck>> =>
 
 /** Checks the period first, and offers to close it only if nothing prevents that. */
 export async function openClosePeriodModal(periodId: string): Promise<void> {
-  let isLeft = false
-  const left = openModal(CHECKING, 'modal-md')
-  void left.then(() => {
-    isLeft = true
+  let isDialogClosed = false
+  const dialogClosed = openModal(CHECKING, 'modal-md')
+  void dialogClosed.then(() => {
+    isDialogClosed = true
   })
   const check = await checkPeriod(periodId)
-  if (isLeft) return
+  if (isDialogClosed) return
   if (!check.ok)
-    return showBox(
+    return showDialog(
       html`<p class="form-error" role="alert"><b>خطأ في قراءة بيانات الفترة:</b> ${bidi(check.message)}</p>`,
     )
-  if (!check.data.canClose) return showBox(review(check.data), toEntriesButton())
+  if (!check.data.canClose) return showDialog(review(check.data), toEntriesButton())
 
   const closed = await openForm<{ acknowledged: boolean; managerPassword: string }, AccountingPeriod>({
     ...CLOSING,
@@ -78,7 +78,7 @@ export async function openClosePeriodModal(periodId: string): Promise<void> {
   await showChange(closed)
 }
 
-function showBox(body: Html, more?: Html): void {
+function showDialog(body: Html, more?: Html): void {
   void openModal(
     html`${modalHeader(CLOSING)}<div class="modal-body">${body}</div>
       <footer class="modal-footer">${cancelButton('إغلاق')}${more}</footer>`,
@@ -87,10 +87,10 @@ function showBox(body: Html, more?: Html): void {
 }
 
 const toEntriesButton = (): Html =>
-  html`<button type="button" class="btn btn-primary" ${act('click', settleEntries)}
+  html`<button type="button" class="btn btn-primary" ${act('click', goToEntries)}
     >الانتقال لقيود اليومية لتسوية المعلقات</button>`
 
-function settleEntries(): unknown {
+function goToEntries(): unknown {
   closeModal(true)
   return openAccountingTab('entries')
 }

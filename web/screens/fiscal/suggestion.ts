@@ -1,10 +1,11 @@
 import { addDays, contains, type DateRange, fiscalYearNumber } from '../../../core/dates.ts'
 import type { YearFields } from './yearForm.ts'
 
-export const calendarYear = (year: number | string): YearFields => yearOf(twelveMonths(`${year}-01-01`))
+export const calendarYear = (year: number | string): YearFields =>
+  defaultYearFields(twelveMonths(`${year}-01-01`))
 
 /** Default values for a fiscal year with these dates. */
-export const yearOf = (range: DateRange): YearFields => ({
+export const defaultYearFields = (range: DateRange): YearFields => ({
   name: `السنة المالية ${fiscalYearNumber(range)}`,
   ...range,
   period_frequency: 'MONTHLY',
@@ -29,7 +30,7 @@ export function suggestYear(years: readonly DateRange[], today: string): YearFie
   for (const year of byStart) if (contains(year, start)) start = addDays(year.end_date, 1)
   const whole = twelveMonths(start)
   const later = byStart.find((year) => contains(whole, year.start_date))
-  const next = yearOf(later ? { ...whole, end_date: addDays(later.start_date, -1) } : whole)
+  const next = defaultYearFields(later ? { ...whole, end_date: addDays(later.start_date, -1) } : whole)
   if (contains(next, today)) return { ...next, note: byClock }
   const current = years.find((year) => contains(year, today))
   const reason = current

@@ -27,7 +27,7 @@ import { openFiscalTab, yearsChanged } from './changes.ts'
 import { rangeOf } from './display.ts'
 import { setManualPeriodOverride, setSelectedFiscalAndPeriod } from './model.ts'
 import { contains, formatFrequencyLabel, getLocalTodayDate } from './rules.ts'
-import { suggestYear, twelveMonths, yearOf } from './suggestion.ts'
+import { defaultYearFields, suggestYear, twelveMonths } from './suggestion.ts'
 import { loadYears } from './validation.ts'
 
 export interface YearFields {
@@ -101,7 +101,7 @@ interface NewYear extends YearFields {
 /** Dialog for a new year, with the given dates or those of the next one. The caller has to refresh the page. */
 export async function addFiscalYear(missing?: DateRange): Promise<YearWithPeriods | undefined> {
   const { note, ...year }: YearFields & { note?: string } = missing
-    ? yearOf(missing)
+    ? defaultYearFields(missing)
     : suggestYear(await knownYears(), getLocalTodayDate())
   const added = await openForm<NewYear, YearWithPeriods>({
     title: 'إضافة سنة مالية جديدة (New Fiscal Year)',

@@ -166,7 +166,7 @@ export function balanceClass(balance: unknown): string {
   return amount > 0 ? 'text-warning' : amount < 0 ? 'text-info' : ''
 }
 
-const statement = ({ id, account_id, fullName }: ListedEmployee) => [
+const statementArgs = ({ id, account_id, fullName }: ListedEmployee) => [
   'EMPLOYEE',
   id,
   account_id ?? '',
@@ -233,7 +233,7 @@ defineList<ListedEmployee>({
       cell: (employee) =>
         employee.account_code && hasMember('openPartnerAccountActivityModal')
           ? html`<button type="button" class="btn btn-sm btn-quiet" title="فتح كشف حركة حساب الموظف في الأستاذ العام (235)"
-              ${callOnClick('openPartnerAccountActivityModal', ...statement(employee))}>${employee.account_code}</button>`
+              ${callOnClick('openPartnerAccountActivityModal', ...statementArgs(employee))}>${employee.account_code}</button>`
           : employee.account_code || '-',
     },
     { key: 'national_id', label: 'الرقم القومي', empty: '-', look: 'code' },
@@ -289,7 +289,7 @@ defineList<ListedEmployee>({
         text: 'كشف',
         tooltip: 'عرض حركة الحساب المالي في الأستاذ العام (235)',
         call: 'openPartnerAccountActivityModal',
-        args: statement(employee),
+        args: statementArgs(employee),
       },
       {
         text: active ? 'تعطيل' : 'تفعيل',

@@ -141,8 +141,8 @@ async function printLeaveRequestsReport(): Promise<void> {
   const data = await load<Leaves>(`leaves/print${query}`, 'تعذر تجهيز سجل طلبات الإجازات للطباعة')
   if (!data) return
   const { requests, company, year } = data
-  const of = (...states: string[]) => requests.filter(({ status }) => states.includes(status))
-  const days = of('APPROVED').reduce((sum, { days_count }) => sum + (Number(days_count) || 0), 0)
+  const requestsWith = (...states: string[]) => requests.filter(({ status }) => states.includes(status))
+  const days = requestsWith('APPROVED').reduce((sum, { days_count }) => sum + (Number(days_count) || 0), 0)
   await print('سجل_طلبات_الإجازات', {
     title: 'سجل طلبات الإجازات ودورة الاعتماد',
     company: company?.name,
@@ -150,9 +150,9 @@ async function printLeaveRequestsReport(): Promise<void> {
     facts: { 'تاريخ الطباعة:': getLocalToday(), 'إجمالي الطلبات:': requests.length },
     cards: {
       'إجمالي الطلبات': requests.length,
-      'الطلبات المعتمدة': `${of('APPROVED').length} (${days} يوم)`,
-      'قيد الاعتماد': of('PENDING').length,
-      'مرفوضة / ملغاة': of('REJECTED', 'CANCELLED', 'REVERSED').length,
+      'الطلبات المعتمدة': `${requestsWith('APPROVED').length} (${days} يوم)`,
+      'قيد الاعتماد': requestsWith('PENDING').length,
+      'مرفوضة / ملغاة': requestsWith('REJECTED', 'CANCELLED', 'REVERSED').length,
     },
     tables: [
       tableOf<LeaveRequest>({
@@ -185,15 +185,15 @@ const stateOf = (status: string): Html => colouredText(...(LEAVE_STATES[status] 
 const daysLeft = ({ remaining_balance }: LeaveBalance): string => `${remaining_balance || 0} يوم`
 
 const balanceColumns = (
-  tell: (days: number, mark: string, tone: Tone) => unknown,
+  showDays: (days: number, mark: string, tone: Tone) => unknown,
 ): Table<LeaveBalance>['columns'] => ({
   'الموظف والكود': ({ employee_name, employee_code }) => `${employee_name} (${employee_code})`,
   القسم: ({ department_name }) => department_name || '-',
   'نوع الإجازة': ({ leave_type_name }) => leave_type_name,
   افتتاحي: ({ opening_balance }) => opening_balance || 0,
-  المستحق: ({ accrued_days }) => tell(accrued_days || 0, '+', 'success'),
-  المستخدم: ({ used_days }) => tell(used_days || 0, '-', 'danger'),
-  معلق: ({ pending_days }) => tell(pending_days || 0, '', 'warning'),
+  المستحق: ({ accrued_days }) => showDays(accrued_days || 0, '+', 'success'),
+  المستخدم: ({ used_days }) => showDays(used_days || 0, '-', 'danger'),
+  معلق: ({ pending_days }) => showDays(pending_days || 0, '', 'warning'),
   'الرصيد المتبقي': (balance) =>
     html`<b>${balance.remaining_balance < 0 ? colouredText(daysLeft(balance), 'danger') : daysLeft(balance)}</b>`,
 })

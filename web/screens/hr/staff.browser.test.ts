@@ -9,7 +9,7 @@ import {
 import { db } from '../../../src/db/connections.ts'
 import { PERMISSIONS } from '../../../src/db/permissionCatalogue.ts'
 import { insertRow } from '../../../src/db/rows.ts'
-import { fillBelievableYear } from '../../../tests/demoYear.ts'
+import { fillRealisticYear } from '../../../tests/demoYear.ts'
 import { ADMIN, COMPANY, openPage, startServer, type TestServer, TODAY } from '../../../tests/harness.ts'
 import { waitForValue } from '../../../tests/waiting.ts'
 import { openWalker } from '../../../tests/walk.ts'
@@ -22,7 +22,7 @@ let server: TestServer
 let page: Page
 
 before(async () => {
-  fillBelievableYear()
+  fillRealisticYear()
   insertRow('users', {
     id: 'user_mona',
     company_id: COMPANY,

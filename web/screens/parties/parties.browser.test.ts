@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { before, it } from 'node:test'
 import type { Page } from 'playwright-core'
-import { fillBelievableYear } from '../../../tests/demoYear.ts'
+import { fillRealisticYear } from '../../../tests/demoYear.ts'
 import { ADMIN, openPage, startServer, type TestServer } from '../../../tests/harness.ts'
 import { waitForValue } from '../../../tests/waiting.ts'
 
@@ -16,7 +16,7 @@ interface Party {
 }
 
 before(async () => {
-  fillBelievableYear()
+  fillRealisticYear()
   server = await startServer()
   page = await openPage(`${server.url}/app#/sales`, ADMIN)
 })

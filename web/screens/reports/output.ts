@@ -40,8 +40,8 @@ const DRAFTS = 'تنبيه: يتضمن هذا التقرير قيوداً أو �
 const column = (key: string, label: string, isMoney = false): ColumnDescriptor<Row> =>
   isMoney ? { key, label, type: 'currency' } : { key, label }
 
-const income = () => erpModules._currentIncomeStatement as IncomeStatement | null | undefined
-const sheet = () => erpModules._currentBalanceSheet as BalanceSheet | null | undefined
+const loadedIncomeStatement = () => erpModules._currentIncomeStatement as IncomeStatement | null | undefined
+const loadedBalanceSheet = () => erpModules._currentBalanceSheet as BalanceSheet | null | undefined
 
 const kindOf = ({ is_final, is_subtotal, is_contra }: IncomeLine): string => {
   if (is_final) return 'صافي ختامي'
@@ -168,8 +168,8 @@ const MISSING = {
 }
 
 function workbookOf(tab: ReportTab): Workbook | undefined {
-  const statement = income()
-  const balance = sheet()
+  const statement = loadedIncomeStatement()
+  const balance = loadedBalanceSheet()
   const sales = erpModules._currentSalesCustomersReport
   if (tab === 'pnl') return statement ? incomeWorkbook(statement) : undefined
   if (tab === 'balance-sheet') return balance ? balanceWorkbook(balance) : undefined
@@ -252,8 +252,8 @@ const salesPaper = ({ filters, summary, customers }: SalesReport): Paper => ({
 })
 
 function paperOf(tab: ReportTab): Paper | undefined {
-  const statement = income()
-  const balance = sheet()
+  const statement = loadedIncomeStatement()
+  const balance = loadedBalanceSheet()
   const sales = erpModules._currentSalesCustomersReport
   if (tab === 'pnl') return statement ? incomePaper(statement) : undefined
   if (tab === 'balance-sheet') return balance ? balancePaper(balance) : undefined

@@ -4,7 +4,7 @@ import { before, it } from 'node:test'
 import { strFromU8, unzipSync } from 'fflate'
 import type { Page } from 'playwright-core'
 import type { IncomeStatement } from '../../../src/reports/types.ts'
-import { fillBelievableYear } from '../../../tests/demoYear.ts'
+import { fillRealisticYear } from '../../../tests/demoYear.ts'
 import { ADMIN, openPage, startServer, type TestServer } from '../../../tests/harness.ts'
 import { waitForValue } from '../../../tests/waiting.ts'
 
@@ -12,7 +12,7 @@ let server: TestServer
 let page: Page
 
 before(async () => {
-  fillBelievableYear()
+  fillRealisticYear()
   server = await startServer()
   const { data } = await server.api<{ id: string }>('POST', 'tenant/customers', { name: 'مؤسسة الأمل' })
   const items = [{ description: 'خدمة', quantity: 1, unit_price: 1000, tax_rate: 14 }]

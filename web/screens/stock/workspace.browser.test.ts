@@ -4,7 +4,7 @@ import type { Page } from 'playwright-core'
 import type { FiscalYear } from '../../../src/ledger/fiscal/context.ts'
 import { makeActive } from '../../../src/ledger/fiscal/context.ts'
 import { assertBooksAgree, assertStockAgrees } from '../../../tests/books.ts'
-import { fillBelievableYear } from '../../../tests/demoYear.ts'
+import { fillRealisticYear } from '../../../tests/demoYear.ts'
 import { addYear } from '../../../tests/fiscal.ts'
 import {
   ADMIN,
@@ -21,7 +21,7 @@ let server: TestServer
 let page: Page
 
 before(async () => {
-  fillBelievableYear()
+  fillRealisticYear()
   server = await startServer()
   page = await openPage(`${server.url}/app#/inventory`, ADMIN)
   page.on('dialog', (dialog) => dialog.accept())

@@ -3,7 +3,7 @@ import { before, it } from 'node:test'
 import type { Dialog, Page } from 'playwright-core'
 import { updateRow } from '../../../src/db/rows.ts'
 import { assertBooksAgree } from '../../../tests/books.ts'
-import { fillBelievableYear } from '../../../tests/demoYear.ts'
+import { fillRealisticYear } from '../../../tests/demoYear.ts'
 import { ADMIN, openPage, startServer, type TestServer } from '../../../tests/harness.ts'
 import { waitForValue } from '../../../tests/waiting.ts'
 
@@ -17,7 +17,7 @@ async function add<T = { id: string }>(path: string, body: object): Promise<T> {
 }
 
 before(async () => {
-  fillBelievableYear()
+  fillRealisticYear()
   server = await startServer()
   const { id } = await add('warehouses', { name: 'المخزن' })
   updateRow('warehouses', id, { is_default: 0 })

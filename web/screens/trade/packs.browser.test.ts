@@ -3,7 +3,7 @@ import assert from 'node:assert/strict'
 import { before, it } from 'node:test'
 import type { Page } from 'playwright-core'
 import { db } from '../../../src/db/connections.ts'
-import { fillBelievableYear } from '../../../tests/demoYear.ts'
+import { fillRealisticYear } from '../../../tests/demoYear.ts'
 import { ADMIN, openPage, startServer, type TestServer } from '../../../tests/harness.ts'
 import { waitForValue } from '../../../tests/waiting.ts'
 
@@ -14,7 +14,7 @@ let server: TestServer
 let page: Page
 
 before(async () => {
-  fillBelievableYear()
+  fillRealisticYear()
   server = await startServer()
   await stored('POST', 'warehouses', { name: 'المخزن', is_default: true })
   page = await openPage(`${server.url}/app#/sales`, ADMIN)

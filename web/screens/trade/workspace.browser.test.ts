@@ -4,7 +4,7 @@ import type { Page } from 'playwright-core'
 import { db } from '../../../src/db/connections.ts'
 import { getAccountByCode } from '../../../src/ledger/chart/accounts.ts'
 import { assertBooksAgree, assertStockAgrees } from '../../../tests/books.ts'
-import { fillBelievableYear } from '../../../tests/demoYear.ts'
+import { fillRealisticYear } from '../../../tests/demoYear.ts'
 import { ADMIN, CLERK, COMPANY, openPage, startServer, type TestServer } from '../../../tests/harness.ts'
 import { waitForValue } from '../../../tests/waiting.ts'
 
@@ -27,7 +27,7 @@ async function sell(unit_price: number, auto_post = true): Promise<Invoice> {
 }
 
 before(async () => {
-  fillBelievableYear()
+  fillRealisticYear()
   server = await startServer()
 })
 
@@ -504,7 +504,7 @@ it("proposes a payment less the customer's credit, and voids payments as the dia
   })
   const open = await sell(500)
   const { data: tills } = await server.api<{ id: string }[]>('GET', 'tenant/accounts/payment-eligible')
-  const ofNobody = await sell(57, { customer_id: '', paid_amount: 57 })
+  const withoutParty = await sell(57, { customer_id: '', paid_amount: 57 })
   const ofParty = await sell(80, { paid_amount: 80 })
   const draft = await sell(90, { auto_post: false, draft_payment: { amount: 40, account_id: tills[0]?.id } })
 
@@ -517,13 +517,13 @@ it("proposes a payment less the customer's credit, and voids payments as the dia
   await seller.getByText('رصيد لصالح العميل لم يُخصم من فواتيره المفتوحة').waitFor()
   await seller.keyboard.press('Escape')
 
-  await row(ofNobody).getByRole('button', { name: 'مردود' }).click()
+  await row(withoutParty).getByRole('button', { name: 'مردود' }).click()
   await waitForValue(() => seller.locator('[name=refund_method]').inputValue(), 'CASH')
   await waitForValue(() => seller.locator('#sret-refund-account-id').inputValue(), /./)
   await seller.keyboard.press('Escape')
 
   for (const [invoice, text, vouchers] of [
-    [ofNobody, 'لا حساب باسم «عميل نقدي»', ['VOID']],
+    [withoutParty, 'لا حساب باسم «عميل نقدي»', ['VOID']],
     [ofParty, 'إلغاء سند السداد الذي سُجل مع الفاتورة أيضاً', ['VOID']],
     [draft, 'ولم يُسجل له سند', []],
   ] as const) {

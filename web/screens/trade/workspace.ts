@@ -1,6 +1,6 @@
 /** The workspaces of sales and of purchasing: their invoices, returns, and customers or suppliers. */
 import type { PermissionKey } from '../../../src/db/permissionCatalogue.ts'
-import type { PaidInvoice } from '../../../src/trading/invoices/payment.ts'
+import type { PaymentVoucherFields } from '../../../src/trading/invoices/payment.ts'
 import {
   badge,
   type CallButton,
@@ -230,7 +230,7 @@ async function postInvoice(side: Side, id: string): Promise<void> {
   if (!(await askToConfirm(unpaidQuestion(side, draft[`${party}_id`], unpaid) ?? postQuestion))) return
   const next = tabAfterAction<TradeTab>('invoices')
   const answer = await submitWithToast(id, 'جارٍ ترحيل الفاتورة...', () =>
-    callApi<PaidInvoice>('POST', `tenant/${paths.invoices}/${id}/post`),
+    callApi<PaymentVoucherFields>('POST', `tenant/${paths.invoices}/${id}/post`),
   )
   if (!answer) return
   if (!answer.ok) return showToast(answer.message || 'فشل ترحيل الفاتورة.', 'error')

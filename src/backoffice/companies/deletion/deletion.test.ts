@@ -97,11 +97,11 @@ describe('the deletion of a company', () => {
 
     const [deletion] = getCompanyDeletionTombstones(ctxOf(PLATFORM_ADMIN))
     assert.equal(deletion?.status, 'PENDING_DEVICE_CONFIRMATIONS')
-    const orders = [...(deletion?.devices ?? []), ...(deletion?.pendingWipes ?? [])].map(
+    const wipeCommands = [...(deletion?.devices ?? []), ...(deletion?.pendingWipes ?? [])].map(
       ({ signed_wipe_command }) => verifyWipeCommand(signed_wipe_command),
     )
     assert.deepEqual(
-      orders.map((order) => [order?.companyId, order?.deviceFingerprint]),
+      wipeCommands.map((command) => [command?.companyId, command?.deviceFingerprint]),
       [
         [TEST_COMPANY, 'desk'],
         [TEST_COMPANY, 'store'],

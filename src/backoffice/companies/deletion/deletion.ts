@@ -71,17 +71,17 @@ function executeDeletion(ctx: Ctx, company: CompanyRecord, earlier: Tombstone | 
     deleted_by_name: ctx.user.username || 'Super Admin',
     backup_reference: backup.reference,
     backup_hash: backup.hash,
-    wipe_local_data: isWipeAskedFor(ctx.body.wipeLocalData) ? 1 : 0,
+    wipe_local_data: isWipeRequested(ctx.body.wipeLocalData) ? 1 : 0,
     affected_devices_count: workstations.length,
     status: workstations.length > 0 ? (earlier?.status ?? 'PENDING_DEVICE_CONFIRMATIONS') : 'COMPLETED',
     details_json: JSON.stringify(summary),
   } satisfies Partial<Tombstone>
-  const orders = signWipeCommands(deletion, workstations, earlier?.signed_wipe_command)
+  const wipeCommands = signWipeCommands(deletion, workstations, earlier?.signed_wipe_command)
   endSessions({ companyId: company.id })
   // The company's own file keeps the old status. There, the tombstone keeps its users out.
   centralDb.transaction(() => {
     updateRow('companies', company.id, { status: 'DELETED' }, centralDb)
-    saveDeletion({ ...deletion, signed_wipe_command: orders.ofCompany }, orders.ofWorkstations)
+    saveDeletion({ ...deletion, signed_wipe_command: wipeCommands.ofCompany }, wipeCommands.ofWorkstations)
   })
 
   purge(company.id)
@@ -109,7 +109,7 @@ function backUp({ user }: Ctx, company: CompanyRecord, summary: Summary) {
 }
 
 /** The workstations wipe their data unless the request says otherwise. */
-const isWipeAskedFor = (wanted: unknown = true): boolean => [true, 'true', 1, '1'].includes(wanted as string)
+const isWipeRequested = (wanted: unknown = true): boolean => [true, 'true', 1, '1'].includes(wanted as string)
 
 function purge(companyId: string): void {
   try {

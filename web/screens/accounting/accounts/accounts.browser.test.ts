@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { before, it } from 'node:test'
 import type { Page } from 'playwright-core'
-import { fillBelievableYear } from '../../../../tests/demoYear.ts'
+import { fillRealisticYear } from '../../../../tests/demoYear.ts'
 import { ADMIN, openPage, startServer, type TestServer } from '../../../../tests/harness.ts'
 import { waitForValue } from '../../../../tests/waiting.ts'
 
@@ -9,7 +9,7 @@ let server: TestServer
 let page: Page
 
 before(async () => {
-  fillBelievableYear()
+  fillRealisticYear()
   server = await startServer()
   page = await openPage(`${server.url}/app#/accounting/accounts`, ADMIN)
 })

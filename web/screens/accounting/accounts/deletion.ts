@@ -32,13 +32,15 @@ export async function deleteAccount(id: string, name: string): Promise<void> {
       'modal-md',
     )
 
-  let isLeft = false
-  const left = show(loadingCard('جاري فحص إمكانية الحذف والتحقق من سلامة القيود والروابط المحاسبية...'))
-  void left.then(() => {
-    isLeft = true
+  let isDialogClosed = false
+  const dialogClosed = show(
+    loadingCard('جاري فحص إمكانية الحذف والتحقق من سلامة القيود والروابط المحاسبية...'),
+  )
+  void dialogClosed.then(() => {
+    isDialogClosed = true
   })
   const check = await callApi<DeletionSafety>('GET', `tenant/accounts/${id}/deletion-check`)
-  if (isLeft) return
+  if (isDialogClosed) return
   if (!check.ok) return void show(html`<p class="form-error">${check.message}</p>`, cancelButton('إغلاق'))
   if (!check.data.canDelete) return void show(obstacles(check.data), cancelButton('إغلاق'))
 
@@ -78,12 +80,12 @@ export async function toggleAccountActive(id: string, isActive: boolean): Promis
   const question = `هل أنت متأكد من رغبتك في ${act} هذا الحساب المالي؟`
   if (!(await askToConfirm(question))) return
   closeModal(true)
-  const consent = await promptBomAdminPassword(`${act} الحساب`, question)
-  if (!consent) return
+  const approval = await promptBomAdminPassword(`${act} الحساب`, question)
+  if (!approval) return
   const next = tabAfterAction<AccountingTab>('accounts')
   const answer = await callApi('POST', `tenant/accounts/${id}/toggle-active`, {
     is_active: isActive ? 1 : 0,
-    managerApproval: { password: consent.password },
+    managerApproval: { password: approval.password },
   })
   showToast(answer.message, answer.ok ? 'success' : 'error')
   if (answer.ok) await switchAccTab(next())

@@ -73,7 +73,7 @@ export function buildAccountTree(accounts?: readonly ChartAccount[] | null): Acc
     const linked = byId.get(node.parent_id ?? '')
     attachTo(
       node,
-      linked ?? at(parentInRange(code)) ?? at(PARENT_OF_OLD_CODE[code]) ?? at(familyOf(node, at)),
+      linked ?? at(parentInRange(code)) ?? at(PARENT_OF_OLD_CODE[code]) ?? at(fallbackParentCode(node, at)),
     )
   }
   const roots = ['1', '2', '3', '4'].flatMap((code) => at(code) ?? [])
@@ -159,7 +159,7 @@ const FAMILIES: readonly Family[] = [
   { types: ['REVENUE'], digits: '4', groups: ['41'], root: '4' },
 ]
 
-function familyOf(node: AccountTreeNode, has: (code: string) => unknown): string {
+function fallbackParentCode(node: AccountTreeNode, has: (code: string) => unknown): string {
   const { type } = node
   const code = codeOf(node)
   const own = FAMILIES.find(({ groups }) => groups.includes(code))

@@ -37,12 +37,12 @@ export function flattenVisibleAccountTree(
   const hasSearch = normalizeArabic(text) !== ''
   const found = new Set(hasSearch ? filterList(roots.flatMap(branch), { text, mode }, searchFields) : [])
   const above = new Set<AccountTreeNode>()
-  const leadsOn = (node: AccountTreeNode): boolean => {
+  const leadsToMatch = (node: AccountTreeNode): boolean => {
     // `filter` visits all children, whereas `some` would stop at the first match.
-    if (node.children.filter(leadsOn).length > 0) above.add(node)
+    if (node.children.filter(leadsToMatch).length > 0) above.add(node)
     return found.has(node) || above.has(node)
   }
-  if (hasSearch) roots.forEach(leadsOn)
+  if (hasSearch) roots.forEach(leadsToMatch)
 
   const visible: AccountTreeRow[] = []
   const show = (node: AccountTreeNode, depth: number): void => {

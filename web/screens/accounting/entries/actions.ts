@@ -42,7 +42,7 @@ export async function postJournalEntry(id: string, entryNumber: string): Promise
  * Default date of a reversal: today, or the last day of the entry's year if that year is over. Never before
  * the entry.
  */
-function undoingDay(entryDate: string): string {
+function defaultReversalDay(entryDate: string): string {
   const today = getLocalToday()
   const year = session.currentEffectiveFiscalYear
   const last = year && contains(year, entryDate) && year.end_date < today ? year.end_date : today
@@ -74,7 +74,7 @@ export async function cancelJournalEntry(id: string): Promise<void> {
         label: 'تاريخ القيد العكسي',
         type: 'date',
         required: true,
-        value: isOpening ? entry.date : undoingDay(entry.date),
+        value: isOpening ? entry.date : defaultReversalDay(entry.date),
         hint: isOpening ? 'تُعكس الأرصدة الافتتاحية في يومها، فلا يبقى لها أثر في الشهور التالية.' : undefined,
         more: html`min="${entry.date}"`,
       })}

@@ -38,7 +38,7 @@ async function openDatedEntry(kind: DatedKind): Promise<void> {
   if (!assertFiscalYearModifiable()) return
   const [calendar, reversed] = await Promise.all([loadCalendar(), kind.correctedEntry?.()])
   const grid = new LineGrid(kind.lines, reversed?.lines)
-  let place: EntryPeriodFields
+  let periodFields: EntryPeriodFields
   const saved = await openForm<DatedFields, EntryWithLines>({
     title: kind.title,
     sign: kind.sign,
@@ -53,11 +53,11 @@ async function openDatedEntry(kind: DatedKind): Promise<void> {
     ),
     onOpen: (form) => {
       preventPostingByEnter(form)
-      place = new EntryPeriodFields(kind, calendar, form, grid, reversed?.date)
+      periodFields = new EntryPeriodFields(kind, calendar, form, grid, reversed?.date)
     },
     onSubmit: async (fields) => {
-      const answer = await send(kind, fields, place, grid)
-      if (!answer.ok && place.isClosed) document.getElementById('txPassword')?.focus()
+      const answer = await send(kind, fields, periodFields, grid)
+      if (!answer.ok && periodFields.isClosed) document.getElementById('txPassword')?.focus()
       return answer
     },
   })
@@ -95,13 +95,13 @@ const body = (
 async function send(
   kind: DatedKind,
   { isDraft, category, ...fields }: DatedFields,
-  place: EntryPeriodFields,
+  periodFields: EntryPeriodFields,
   grid: LineGrid,
 ): Promise<Answer<EntryWithLines>> {
   const { description, notes, txPassword, fiscal_year_id, period_id, date } = fields
   const lines = grid.read()
   if (lines.length === 0) return refused('أدخل طرفاً واحداً على الأقل لحفظ المسودة.')
-  if (!isDraft && place.isClosed && txPassword?.trim() === '')
+  if (!isDraft && periodFields.isClosed && txPassword?.trim() === '')
     return refused('الفترة المحاسبية مغلقة وتتطلب إدخال كلمة مرور اعتماد المدير أدناه للترحيل.')
   return callApi('POST', `tenant/${kind.path}`, {
     fiscal_year_id,

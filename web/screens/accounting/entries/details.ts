@@ -3,12 +3,12 @@ import type { EntryWithLines, JournalLine } from '../../../../src/ledger/journal
 import { moneyText } from '../../../engines/index.ts'
 import { type Words, wordBadge } from '../../../frame/index.ts'
 import {
+  type ActArgument,
   act,
   callMember,
   callOnClick,
   cancelButton,
   closeModal,
-  type Data,
   type Html,
   hasMember,
   html,
@@ -95,7 +95,7 @@ const amount = (value: number): Html =>
 interface EntryAction {
   text: string
   call: string
-  args: Data[]
+  args: ActArgument[]
   sign?: IconName
   look?: 'btn-primary' | 'btn-quiet text-danger'
 }
@@ -133,7 +133,7 @@ function actionsOf({ id, status, entry_number }: EntryWithLines): EntryAction[] 
 const actionButton = ({ text, sign, call, args, look }: EntryAction): Html =>
   html`<button type="button" class="btn ${look}" ${act('click', leaveFor, call, args)}>${sign && icon(sign)}${text}</button>`
 
-function leaveFor(call: string, args: Data[]): unknown {
+function leaveFor(call: string, args: ActArgument[]): unknown {
   closeModal(true)
   return callMember(call, ...args)
 }

@@ -5,7 +5,7 @@ import type { AccountWithBalance } from '../../../../src/ledger/chart/tree.ts'
 import type { AccountingPeriod } from '../../../../src/ledger/fiscal/periods.ts'
 import type { EntryWithLines } from '../../../../src/ledger/journal/queries.ts'
 import { assertBooksAgree } from '../../../../tests/books.ts'
-import { fillBelievableYear } from '../../../../tests/demoYear.ts'
+import { fillRealisticYear } from '../../../../tests/demoYear.ts'
 import { ADMIN, openPage, startServer, type TestServer } from '../../../../tests/harness.ts'
 import { waitForValue } from '../../../../tests/waiting.ts'
 
@@ -13,7 +13,7 @@ let server: TestServer
 let page: Page
 
 before(async () => {
-  fillBelievableYear()
+  fillRealisticYear()
   server = await startServer()
   page = await openPage(`${server.url}/locales/ar.json`, ADMIN)
   await page.clock.install({ time: '2026-09-20T10:00:00Z' })

@@ -152,12 +152,12 @@ export class LineGrid {
       const button = (target as Element).closest('button')
       if (button) this.#remove(button.closest('tr') as HTMLTableRowElement)
     })
-    this.#body.addEventListener('keydown', (event) => this.#goOn(event))
+    this.#body.addEventListener('keydown', (event) => this.#moveToNextLine(event))
     this.#addButton().addEventListener('click', () => focusAccount(this.#addRow()))
   }
 
   /** Enter moves to the next line, and adds one after the last. It must not submit an unfinished entry. */
-  #goOn(event: KeyboardEvent): void {
+  #moveToNextLine(event: KeyboardEvent): void {
     const { key, target, defaultPrevented } = event
     if (key !== 'Enter' || defaultPrevented || !(target instanceof HTMLInputElement)) return
     event.preventDefault()

@@ -21,17 +21,17 @@ export class PostingAccounts {
   /** Loads the balances of a day. The previous ones stay until then, and if the request fails. */
   async loadBalancesOf(day: string): Promise<void> {
     const isLatest = latest(this)
-    const known = this.offered
+    const previous = this.offered
     const isFirst = this.#byId.size === 0
-    const asked = load(day).then(async (answer) => {
+    const request = load(day).then(async (answer) => {
       // Overtaken by a later day: pickers that wait for this request get the later accounts.
       if (!isLatest()) return this.offered
-      return answer.ok || isFirst ? answer : known
+      return answer.ok || isFirst ? answer : previous
     })
-    if (isFirst) this.offered = asked
-    const answer = await asked
+    if (isFirst) this.offered = request
+    const answer = await request
     if (!answer.ok || !isLatest()) return
-    this.offered = asked
+    this.offered = request
     this.#byId = new Map(answer.data.map((account) => [account.id, account]))
   }
 }

@@ -62,7 +62,7 @@ declare module '../../../kit/act.ts' {
   }
 }
 
-type Shown = GeneralLedgerResult & { account: NonNullable<GeneralLedgerResult['account']> }
+type AccountLedger = GeneralLedgerResult & { account: NonNullable<GeneralLedgerResult['account']> }
 
 const EMPTY: LedgerState = { accountId: null, fiscalYearId: '', dateFrom: '', dateTo: '' }
 
@@ -92,7 +92,7 @@ function draw(view: HTMLElement, data: GeneralLedgerResult, state: LedgerState):
   render(
     view,
     html`${returnBanner(erpModules._glReturnContext)}
-      ${isShown(data) && summary(data)}
+      ${hasAccount(data) && summary(data)}
       <section class="card list">
         <form role="search" ${act('submit', filterGeneralLedger)}>
           <div class="toolbar">
@@ -100,7 +100,7 @@ function draw(view: HTMLElement, data: GeneralLedgerResult, state: LedgerState):
               <label for="gl-account">اختر الحساب المالي:</label><input id="gl-account">
             </div>
             ${
-              isShown(data) &&
+              hasAccount(data) &&
               html`<button type="button" class="btn btn-quiet" title="إلغاء اختيار الحساب" aria-label="إلغاء اختيار الحساب"
                 ${act('click', clearGlAccount)}>${icon('close')}</button>`
             }
@@ -115,17 +115,18 @@ function draw(view: HTMLElement, data: GeneralLedgerResult, state: LedgerState):
             <button type="button" class="btn btn-quiet" ${act('click', resetGeneralLedgerFilter)}>إلغاء الفلترة</button>
           </div>
         </form>
-        ${isShown(data) ? html`<div class="table-wrap"></div>` : invitation()}
+        ${hasAccount(data) ? html`<div class="table-wrap"></div>` : invitation()}
       </section>`,
   )
   const field = view.querySelector('#gl-account') as HTMLInputElement
   const typed = field.matches('.picker-input') && !field.validity.valid ? field.value : ''
   const input = placePicker(field.closest<HTMLElement>('.picker') ?? field, data)
   if (typed) resumeSearch(input, typed)
-  if (isShown(data)) drawTable(view.querySelector('.table-wrap') as Element, data)
+  if (hasAccount(data)) drawTable(view.querySelector('.table-wrap') as Element, data)
 }
 
-const isShown = (data: GeneralLedgerResult | null | undefined): data is Shown => Boolean(data?.account)
+const hasAccount = (data: GeneralLedgerResult | null | undefined): data is AccountLedger =>
+  Boolean(data?.account)
 
 const invitation = (): Html =>
   statusCard({
@@ -200,11 +201,11 @@ const DEBIT_SIDE = 'مدين'
 const CREDIT_SIDE = 'دائن'
 
 /** The account's normal side, or the opposite one for a negative balance. */
-function sideOf(amount: number, { account }: Shown): string {
+function sideOf(amount: number, { account }: AccountLedger): string {
   return amount >= 0 === (account.normal_balance === 'DEBIT') ? DEBIT_SIDE : CREDIT_SIDE
 }
 
-function summary(data: Shown): Html {
+function summary(data: AccountLedger): Html {
   const { openingBalance, totalPeriodDebit, totalPeriodCredit, netMovement, closingBalance } = data
   const ending = `${sideOf(closingBalance, data)} ${closingBalance >= 0 ? '✓' : '(شاذ)'}`
   return html`<div class="figures figures-row">
@@ -223,7 +224,7 @@ const figure = (label: string, amount: number, note: string, look: string | fals
     <div class="figure-note">${note}</div>
   </div>`
 
-function drawTable(place: Element, data: Shown): void {
+function drawTable(place: Element, data: AccountLedger): void {
   const { rows, filters } = data
   renderTable(place, {
     rows,
@@ -302,9 +303,9 @@ export function openAccountLedger(accountId: string | null, options: LedgerOptio
 }
 
 /** The ledger on screen. Tells the user if there is none. */
-function loadedLedger(purpose: string): Shown | undefined {
+function loadedLedger(purpose: string): AccountLedger | undefined {
   const data = erpModules._glData
-  if (isShown(data)) return data
+  if (hasAccount(data)) return data
   showToast(`يرجى اختيار حساب مالي أولاً ${purpose} كشف الأستاذ العام.`, 'error')
   return undefined
 }

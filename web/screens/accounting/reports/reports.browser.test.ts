@@ -1,14 +1,14 @@
 import assert from 'node:assert/strict'
 import { before, it } from 'node:test'
 import type { Page } from 'playwright-core'
-import { fillBelievableYear } from '../../../../tests/demoYear.ts'
+import { fillRealisticYear } from '../../../../tests/demoYear.ts'
 import { ADMIN, openPage, startServer } from '../../../../tests/harness.ts'
 import { waitForValue } from '../../../../tests/waiting.ts'
 
 let page: Page
 
 before(async () => {
-  fillBelievableYear()
+  fillRealisticYear()
   const server = await startServer()
   page = await openPage(`${server.url}/app#/accounting/trial`, ADMIN)
 })

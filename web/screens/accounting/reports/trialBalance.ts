@@ -144,7 +144,7 @@ function draw(view: HTMLElement, data: TrialBalanceResult): void {
     drawRow,
     drawTable: (rows) => html`<table class="table">
       <thead>${viewMode === '2col' ? plainHead() : groupedHead()}</thead>
-      <tbody>${rows.length > 0 ? rows.map(drawRow) : nothing(columns)}</tbody>
+      <tbody>${rows.length > 0 ? rows.map(drawRow) : emptyRow(columns)}</tbody>
       ${rows.length > 0 && html`<tfoot>${totalsRow(data, columns)}</tfoot>`}
     </table>`,
   })
@@ -191,7 +191,7 @@ const plainHead = (): Html => html`<tr>
   <th class="num">الرصيد المدين</th><th class="num">الرصيد الدائن</th><th>كشف الحساب</th>
 </tr>`
 
-const nothing = (columns: readonly AmountColumn[]): Html =>
+const emptyRow = (columns: readonly AmountColumn[]): Html =>
   html`<tr><td class="table-empty" colspan="${columns.length + 4}">لا توجد حسابات مسجلة أو حركات بالفترة المحددة.</td></tr>`
 
 function balanceRow(row: TrialBalanceRow, columns: readonly AmountColumn[]): Html {

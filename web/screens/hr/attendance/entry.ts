@@ -88,7 +88,7 @@ const shiftText = ({ name, start_time, end_time, is_default, is_overnight }: Wor
 async function openAttendanceModal(): Promise<void> {
   const [staff, all] = await Promise.all([loadStaffWithLeavers(), loadRows<WorkShift>('work-shifts')])
   const shifts = all.filter(isActive)
-  const usual = shifts.find(({ is_default }) => is_default)
+  const defaultShift = shifts.find(({ is_default }) => is_default)
   let form: HTMLFormElement | undefined
   const field = (name: string) => form?.elements.namedItem(name) as HTMLInputElement
   const selectedShift = () => all.find(({ id }) => id === field('shift_id').value)
@@ -113,12 +113,16 @@ async function openAttendanceModal(): Promise<void> {
   }
   const picker = employeePicker(staff, (employee) => {
     // Includes shifts that are inactive, because the record is still computed with them.
-    const own = all.find(({ id }) => id === employee?.shift_id) ?? usual
-    if (!employee || !own) return
+    const employeeShift = all.find(({ id }) => id === employee?.shift_id) ?? defaultShift
+    if (!employee || !employeeShift) return
     const choice = form?.querySelector<HTMLSelectElement>('[name=shift_id]')
-    if (choice && !isActive(own) && ![...choice.options].some(({ value }) => value === own.id))
-      choice.add(new Option(shiftText(own), own.id))
-    field('shift_id').value = own.id
+    if (
+      choice &&
+      !isActive(employeeShift) &&
+      ![...choice.options].some(({ value }) => value === employeeShift.id)
+    )
+      choice.add(new Option(shiftText(employeeShift), employeeShift.id))
+    field('shift_id').value = employeeShift.id
     applyShiftTimes()
   })
   const saved = await openForm<Entered, ListedAttendance>({
@@ -133,13 +137,13 @@ async function openAttendanceModal(): Promise<void> {
           label: 'الوردية',
           options: selectOptions(
             shifts.map((shift) => ({ id: shift.id, name: shiftText(shift) })),
-            { stored: usual?.id, none: '-- اختر الوردية --' },
+            { stored: defaultShift?.id, none: '-- اختر الوردية --' },
           ),
         })}
         ${selectField({ id: 'status', label: 'حالة اليوم', options: selectOptions(STATES, { stored: 'PRESENT' }) })}
         <span></span>
-        ${timeField({ id: 'check_in', label: 'وقت الحضور (Check-In)', value: usual?.start_time })}
-        ${timeField({ id: 'check_out', label: 'وقت الانصراف (Check-Out)', value: usual?.end_time })}
+        ${timeField({ id: 'check_in', label: 'وقت الحضور (Check-In)', value: defaultShift?.start_time })}
+        ${timeField({ id: 'check_out', label: 'وقت الانصراف (Check-Out)', value: defaultShift?.end_time })}
       </div>
       <div class="card" id="attendance-preview" role="status"></div>
       ${inputField({ id: 'notes', label: 'ملاحظات', more: html`placeholder="ملاحظات الحضور أو سبب التأخير..."` })}`,

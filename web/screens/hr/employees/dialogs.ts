@@ -54,7 +54,7 @@ async function addAndSelect(link: Link, call: string): Promise<void> {
     choice.add(new Option(`${added.name ?? added.title} (${added.code})`, added.id, true, true))
 }
 
-function identity(code: string, stored?: Employee): Html {
+function identityFields(code: string, stored?: Employee): Html {
   const [first = '', ...rest] = (stored?.name ?? '').trim().split(/\s+/)
   return section(
     '1. بيانات الهوية والاسم',
@@ -75,7 +75,7 @@ function identity(code: string, stored?: Employee): Html {
   )
 }
 
-function place(offered: Offered, stored?: Employee): Html {
+function placementFields(offered: Offered, stored?: Employee): Html {
   const choice = (id: Link, label: string) => selectField({ id, label, options: offered[id] })
   const adding = (link: Link, text: string, call: string) =>
     !stored &&
@@ -91,7 +91,7 @@ function place(offered: Offered, stored?: Employee): Html {
   )
 }
 
-function terms(stored?: Employee): Html {
+function contractFields(stored?: Employee): Html {
   const today = getLocalToday()
   const date = (id: 'hire_date' | 'contract_start_date' | 'contract_end_date', label: string, first = '') =>
     inputField({ id, label, type: 'date', value: stored ? stored[id] : first })
@@ -132,7 +132,7 @@ function followStatus(form: HTMLFormElement): void {
   })
 }
 
-const contact = (stored?: Employee): Html =>
+const contactFields = (stored?: Employee): Html =>
   section(
     '4. بيانات الاتصال والملاحظات',
     html`${inputField({ id: 'phone', label: 'رقم الهاتف المحمول', type: 'phone', value: stored?.phone, more: html`placeholder="010XXXXXXXX"` })}
@@ -205,7 +205,7 @@ async function openAddEmployeeModal(): Promise<void> {
       'accounting',
       html`<b>الربط المحاسبي التلقائي:</b> سيتم تلقائياً إنشاء وتخصيص حساب مالي فرعي فريد للموظف تحت الحساب الرئيسي <b>(235 — الموظفين)</b> في دليل الحسابات لربط مسيرات الرواتب والمستحقات والعهد بدقة ودون أي تكرار.`,
     )}
-      ${identity((next.ok && next.data) || 'EMP-0001')}${place(offered)}${terms()}${contact()}`,
+      ${identityFields((next.ok && next.data) || 'EMP-0001')}${placementFields(offered)}${contractFields()}${contactFields()}`,
     pickers: [offered.manager],
     submit: { label: 'حفظ الموظف وإنشاء الحساب المالي', busy: 'جاري الحفظ وإنشاء الحساب المالي...' },
     onSubmit: (fields) => {
@@ -244,7 +244,7 @@ async function openEditEmployeeModal(id: string): Promise<void> {
     sign: 'edit',
     size: 'modal-lg',
     note: `الحساب المالي الفرعي (تحت 235): ${stored.account_code || '-'} | اسم الحساب المالي: ${stored.account_name || stored.name || '-'} | رصيد الحساب: ${moneyText(stored.account_balance || 0)}`,
-    body: html`${identity(stored.code, stored)}${place(offered, stored)}${terms(stored)}${contact(stored)}`,
+    body: html`${identityFields(stored.code, stored)}${placementFields(offered, stored)}${contractFields(stored)}${contactFields(stored)}`,
     pickers: [offered.manager],
     submit: { label: 'حفظ التعديلات ومزامنة الحساب المالي', busy: 'جاري الحفظ والمزامنة...' },
     onOpen: followStatus,

@@ -131,7 +131,7 @@ async function loadSection<T>(
   return undefined
 }
 
-function count(id: string, text: string): void {
+function showCount(id: string, text: string): void {
   const place = document.getElementById(id)
   if (place) place.textContent = text
 }
@@ -152,7 +152,7 @@ async function updateRequests(): Promise<void> {
   const isNewest = latest(badge ?? place)
   const totals = answer.data.isWhole ? undefined : await loadTotals(path)
   if (isNewest())
-    count('leave-requests-count', `${totals?.ok ? totals.data.count : answer.data.rows.length} طلب`)
+    showCount('leave-requests-count', `${totals?.ok ? totals.data.count : answer.data.rows.length} طلب`)
 }
 
 function drawRequests(place: HTMLElement, rows: readonly LeaveRequest[]): void {
@@ -197,7 +197,7 @@ async function updateBalances(): Promise<void> {
   )
   if (!loaded) return
   shown = [...Map.groupBy(loaded.rows, ({ employee_id }) => employee_id)]
-  count('leave-balances-count', `${shown.length} موظف`)
+  showCount('leave-balances-count', `${shown.length} موظف`)
   drawBalances()
 }
 

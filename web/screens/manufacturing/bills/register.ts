@@ -82,14 +82,14 @@ function register(boms: readonly ListedBom[], query: string): Html {
 const searchText = (): string =>
   (document.getElementById('bom-search-input') as HTMLInputElement | null)?.value.trim() ?? ''
 
-const containing = (query: string, ...texts: (string | null)[]): boolean =>
+const containsQuery = (query: string, ...texts: (string | null)[]): boolean =>
   normalizeArabic(texts.join(' ')).includes(normalizeArabic(query))
 
 /** Shows only the bills that match the search field. */
 function filterBomsTable(): void {
   const place = document.getElementById('bom-rows')
   const query = searchText()
-  const rows = loaded.filter((bom) => containing(query, bom.code, bom.name, bom.finished_product_name))
+  const rows = loaded.filter((bom) => containsQuery(query, bom.code, bom.name, bom.finished_product_name))
   if (place) renderTable(place, { rows, drawTable, drawRow })
 }
 
@@ -140,7 +140,7 @@ function printBOMList(): unknown {
   if (!canUserPrintBomList()) return showToast('غير مصرح لك بطباعة قائمة التراكيب وقوائم المواد.', 'error')
   const query = searchText()
   const boms = loaded.filter((bom) =>
-    containing(query, bom.code, bom.name, bom.finished_product_name, bom.finished_product_sku),
+    containsQuery(query, bom.code, bom.name, bom.finished_product_name, bom.finished_product_sku),
   )
   if (boms.length === 0) return showToast('لا توجد وصفات مطابقة لمعايير البحث للطباعة.', 'warning')
   const subtitle = query

@@ -141,10 +141,10 @@ async function findNewBill(code: string): Promise<ListedBom | undefined> {
 }
 
 function orderFields(warehouses: readonly WarehouseAnswer[]) {
-  const usual = warehouses.find(({ is_default }) => is_default) ?? warehouses[0]
+  const defaultWarehouse = warehouses.find(({ is_default }) => is_default) ?? warehouses[0]
   const options = selectOptions(
     warehouses.map(({ id, name, code }) => ({ id, name: `${name} (${code ?? ''})` })),
-    { stored: usual?.id },
+    { stored: defaultWarehouse?.id },
   )
   const place = (id: keyof Fields, label: string) => selectField({ id, label, required: true, options })
   return html`${notice(

@@ -38,8 +38,8 @@ async function openReceiveFinishedGoodsModal(id: string): Promise<void> {
   const isLatest = latest(openReceiveFinishedGoodsModal)
   const order = await loadOrder(id)
   if (!order || !isLatest()) return
-  const most = order.max_receivable_quantity
-  if (!hasMaterials(order) || most <= TOLERANCE) {
+  const maxQuantity = order.max_receivable_quantity
+  if (!hasMaterials(order) || maxQuantity <= TOLERANCE) {
     if (hasMaterials(order))
       showToast(
         'تم استلام كامل الكمية المصرح بها وفقاً للخامات المنصرفة حالياً. يرجى صرف خامات إضافية للمتابعة.',
@@ -53,7 +53,7 @@ async function openReceiveFinishedGoodsModal(id: string): Promise<void> {
     await callMember('openIssueMaterialsModal', id)
     return
   }
-  await receive(order, most)
+  await receive(order, maxQuantity)
 }
 
 function hasMaterials({ status, materialIssues, wip_cost }: ProductionOrderDetails): boolean {
@@ -62,11 +62,11 @@ function hasMaterials({ status, materialIssues, wip_cost }: ProductionOrderDetai
   return issued > TOLERANCE || numberOrZero(wip_cost) > TOLERANCE
 }
 
-async function receive(order: ProductionOrderDetails, most: number): Promise<void> {
+async function receive(order: ProductionOrderDetails, maxQuantity: number): Promise<void> {
   const { id, order_number, remaining_quantity: remaining } = order
   const unit = formatProductUnit(order.product_unit)
   const post = createPosting(id, { kind: 'fg_recv_', path: 'receive-fg' })
-  const limit = `الحد الأقصى المصرح باستلامه حالياً وفقاً للخامات المنصرفة: ${numberText(most)} ${unit}`
+  const limit = `الحد الأقصى المصرح باستلامه حالياً وفقاً للخامات المنصرفة: ${numberText(maxQuantity)} ${unit}`
   const received = await openForm<Fields, ProductionOrderDetails>({
     title: `استلام منتج تام لأمر الإنتاج: ${order_number}`,
     sign: 'check',
@@ -82,7 +82,7 @@ async function receive(order: ProductionOrderDetails, most: number): Promise<voi
         label: 'الكمية المستلمة الآن',
         type: 'amount',
         required: true,
-        value: Math.min(remaining, most) || most,
+        value: Math.min(remaining, maxQuantity) || maxQuantity,
         hint: limit,
       })}
       ${inputField({ id: 'date', label: 'تاريخ الاستلام', type: 'date', required: true, value: getLocalToday() })}
@@ -101,7 +101,7 @@ async function receive(order: ProductionOrderDetails, most: number): Promise<voi
     onSubmit: ({ date, quantity: typed, lotNumber, notes, markAsCompleted }) => {
       const quantity = numberOrZero(typed)
       if (quantity < TOLERANCE) return refusedField('quantity', 'يرجى إدخال كمية استلام أكبر من الصفر.')
-      if (quantity > most) return refusedField('quantity', limit)
+      if (quantity > maxQuantity) return refusedField('quantity', limit)
       return post({
         quantity,
         lotNumber: lotNumber.trim() || null,

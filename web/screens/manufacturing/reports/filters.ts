@@ -127,7 +127,7 @@ export function scopeOf({ filters = {} }: Report): string {
   const { warehouses, products, statuses } = state.lists
   const { dateFrom, dateTo, warehouseId, category, productId, status, search } = filters
   const product = products.find(({ id }) => String(id) === productId)
-  const held: readonly (readonly [label: string, value: string | null | undefined])[] = [
+  const conditions: readonly (readonly [label: string, value: string | null | undefined])[] = [
     ['من تاريخ', dateFrom],
     ['إلى تاريخ', dateTo],
     ['المستودع', warehouseId && (warehouses.find(({ id }) => id === warehouseId)?.name ?? warehouseId)],
@@ -136,8 +136,8 @@ export function scopeOf({ filters = {} }: Report): string {
     ['حالة الأمر', status && (statuses.find(({ code }) => code === status)?.name ?? status)],
     ['بحث', search],
   ]
-  const said = held.flatMap(([label, value]) => (value && value !== 'ALL' ? `${label}: ${value}` : []))
-  return [...(dateFrom || dateTo ? [] : ['كل الفترات']), ...said].join(' | ')
+  const texts = conditions.flatMap(([label, value]) => (value && value !== 'ALL' ? `${label}: ${value}` : []))
+  return [...(dateFrom || dateTo ? [] : ['كل الفترات']), ...texts].join(' | ')
 }
 
 export interface FilterHandlers {

@@ -33,10 +33,10 @@ import {
 } from './report.ts'
 
 /** The last answer. If it is missing or has no rows, shows the given message. */
-function loadedReport(nothing: string): TrialBalanceStatement | undefined {
+function loadedReport(message: string): TrialBalanceStatement | undefined {
   const report = erpModules._trialBalanceReport?.report
   if (report?.rows.length) return report
-  showToast(nothing, 'error')
+  showToast(message, 'error')
   return undefined
 }
 

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { before, it } from 'node:test'
 import type { Page } from 'playwright-core'
-import { fillBelievableYear } from '../../../../tests/demoYear.ts'
+import { fillRealisticYear } from '../../../../tests/demoYear.ts'
 import { ADMIN, openPage, startServer } from '../../../../tests/harness.ts'
 import { waitForValue } from '../../../../tests/waiting.ts'
 
@@ -10,7 +10,7 @@ declare const erpModules: { refreshActiveModule(): Promise<void> }
 let page: Page
 
 before(async () => {
-  fillBelievableYear()
+  fillRealisticYear()
   const server = await startServer()
   page = await openPage(`${server.url}/app#/reports/trial-balance`, ADMIN)
 })

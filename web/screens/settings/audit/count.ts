@@ -1,7 +1,7 @@
 import { html, render } from '../../../kit/index.ts'
 import { auditLogsState, isFiltered } from './state.ts'
 
-const badge = (): HTMLElement | null => document.getElementById('audit-count')
+const countElement = (): HTMLElement | null => document.getElementById('audit-count')
 
 /** "..." until the server has sent the total. */
 const countOfAll = (): number | string => {
@@ -10,7 +10,7 @@ const countOfAll = (): number | string => {
 }
 
 export function showCount(): void {
-  const place = badge()
+  const place = countElement()
   const { filteredLogs } = auditLogsState
   const text = isFiltered()
     ? `${filteredLogs.length} من ${countOfAll()} عملية`
@@ -20,6 +20,6 @@ export function showCount(): void {
 
 /** Shows how many of the older entries have been loaded. */
 export function showProgress(loaded: number): void {
-  const place = badge()
+  const place = countElement()
   if (place) render(place, html`جارٍ تحميل كل السجلات: <b>${loaded}</b> من <b>${countOfAll()}</b>`)
 }

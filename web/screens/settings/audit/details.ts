@@ -47,7 +47,7 @@ const summary = ({ summary_ar }: AuditLogEntry): Html =>
   html`<section><h3>تفاصيل التغييرات والبيان التوضيحي</h3><p class="note note-info">${summary_ar}</p></section>`
 
 /** Some actions record only the new values. The old ones are then unknown, which is not the same as empty. */
-const hasNotedBefore = ({ old_values, action }: AuditLogEntry): boolean =>
+const hasOldValues = ({ old_values, action }: AuditLogEntry): boolean =>
   Boolean(old_values) || /CREATE|ADD/.test(action)
 
 function changes(row: AuditLogEntry): Html {
@@ -58,7 +58,7 @@ function changes(row: AuditLogEntry): Html {
     <thead><tr><th>الحقل</th><th>القيمة السابقة</th><th>القيمة الجديدة</th></tr></thead>
     <tbody>${breakdown.map(
       ({ label, oldValue, newValue }) =>
-        html`<tr><td class="strong">${label}</td><td><bdi>${hasNotedBefore(row) ? oldValue : 'غير مسجلة'}</bdi></td><td><bdi>${newValue}</bdi></td></tr>`,
+        html`<tr><td class="strong">${label}</td><td><bdi>${hasOldValues(row) ? oldValue : 'غير مسجلة'}</bdi></td><td><bdi>${newValue}</bdi></td></tr>`,
     )}</tbody></table></div></section>`
 }
 

@@ -5,14 +5,14 @@ import type { Page, Route } from 'playwright-core'
 import { db } from '../../../../src/db/connections.ts'
 import { appPaths } from '../../../../src/db/paths.ts'
 import { assertBooksAgree, assertStockAgrees } from '../../../../tests/books.ts'
-import { fillBelievableYear } from '../../../../tests/demoYear.ts'
+import { fillRealisticYear } from '../../../../tests/demoYear.ts'
 import { ADMIN, OTHER_ADMIN, openPage, startServer, type TestServer } from '../../../../tests/harness.ts'
 import { waitForValue, waitUntil } from '../../../../tests/waiting.ts'
 
 let server: TestServer
 
 before(async () => {
-  fillBelievableYear()
+  fillRealisticYear()
   server = await startServer()
 })
 

@@ -1,6 +1,6 @@
 import { accepted, confirmDialog, type Html, type IconName } from '../../../kit/index.ts'
 
-export interface ActQuestion {
+export interface ActionQuestion {
   title: string
   sign?: IconName
   text: string
@@ -9,7 +9,7 @@ export interface ActQuestion {
 }
 
 /** Asks for confirmation of work that takes long or cannot be undone. */
-export async function confirmAction({ label, ...question }: ActQuestion): Promise<boolean> {
+export async function confirmAction({ label, ...question }: ActionQuestion): Promise<boolean> {
   const answer = await confirmDialog({
     ...question,
     size: 'modal-md',

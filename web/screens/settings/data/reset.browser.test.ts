@@ -2,12 +2,12 @@ import assert from 'node:assert/strict'
 import { it } from 'node:test'
 import { db } from '../../../../src/db/connections.ts'
 import { assertBooksAgree } from '../../../../tests/books.ts'
-import { fillBelievableYear } from '../../../../tests/demoYear.ts'
+import { fillRealisticYear } from '../../../../tests/demoYear.ts'
 import { ADMIN, openPage, startServer } from '../../../../tests/harness.ts'
 import { waitForValue } from '../../../../tests/waiting.ts'
 
 it("resets a company only after the phrase, the manager's password and a confirmation", async () => {
-  fillBelievableYear()
+  fillRealisticYear()
   const server = await startServer()
   const password = 'حماية 2026'
   const protection = { enabled: true, newPassword: password, confirmPassword: password }

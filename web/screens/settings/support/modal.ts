@@ -45,11 +45,11 @@ export async function openTechnicalSupportModal(): Promise<void> {
     isAdmin() ? callApi<Diagnostics>('GET', 'tenant/support/diagnostics') : accepted<Diagnostics>({}),
   ])
   if (!content.isConnected) return
-  const lost = [contact, diagnostics].find(hasNoAnswer)
-  if (lost && !lost.ok)
+  const unanswered = [contact, diagnostics].find(hasNoAnswer)
+  if (unanswered && !unanswered.ok)
     return render(
       content,
-      html`<p class="form-error" role="alert">فشل تحميل بيانات الدعم الفني: ${lost.message}</p>`,
+      html`<p class="form-error" role="alert">فشل تحميل بيانات الدعم الفني: ${unanswered.message}</p>`,
     )
   const known = { contact: dataOf(contact), diagnostics: dataOf(diagnostics) }
   erpModules._currentSupportContact = known.contact

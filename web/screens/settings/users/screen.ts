@@ -39,13 +39,13 @@ function userRow(user: CompanyUser): Html {
   const { id, username, name, email, role_name, permissions_count: count, status, last_login_at } = user
   const [initial = 'U'] = username || name || ''
   const [mailbox, host] = (email ?? '').split('@')
-  const mayAll = Boolean(user.is_company_admin || user.is_super_admin)
+  const hasAllRights = Boolean(user.is_company_admin || user.is_super_admin)
   return html`<tr>
     <td><span class="user-name"><span class="avatar">${initial.toUpperCase()}</span><bdi>${signInName(user)}</bdi></span></td>
     <td class="strong"><bdi>${name}</bdi></td>
     <td><bdi>${mailbox}${host && html`<wbr>@${host}`}</bdi></td>
     <td>${badge(role_name || 'موظف', 'info')}</td>
-    <td>${badge(`${count} صلاحية`, count > 0 ? 'success' : undefined)}${mayAll && html`<small class="cell-note">(كامل الصلاحيات)</small>`}</td>
+    <td>${badge(`${count} صلاحية`, count > 0 ? 'success' : undefined)}${hasAllRights && html`<small class="cell-note">(كامل الصلاحيات)</small>`}</td>
     <td>${badge(STATES[status] ?? status, status === 'ACTIVE' ? 'success' : undefined)}</td>
     <td>${last_login_at ? formatDateTime(last_login_at) : 'لم يسجل دخول'}</td>
     <td class="table-actions"><button type="button" class="btn btn-sm" ${act('click', openEditUserModal, id)}>${icon('settings')}تعديل الصلاحيات</button></td>

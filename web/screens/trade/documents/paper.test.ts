@@ -14,14 +14,14 @@ import { getInvoiceReturnableItems } from '../../../../src/trading/returns/retur
 import { SIDES } from '../../../../src/trading/sides.ts'
 import { createPayment } from '../../../../src/trading/vouchers/creation.ts'
 import { getPayment, type VoucherAnswer } from '../../../../src/trading/vouchers/reading.ts'
-import { fillBelievableYear } from '../../../../tests/demoYear.ts'
+import { fillRealisticYear } from '../../../../tests/demoYear.ts'
 import { COMPANY, ctxOf } from '../../../../tests/harness.ts'
 import { pick, randomBelow } from '../../../../tests/random.ts'
 import { buildPrintableReturnHtml } from '../returns/view.ts'
 import { buildPrintablePaymentVoucherHtml } from '../vouchers/paper.ts'
 import { buildPrintableInvoiceHtml, type PaperKind } from './paper.ts'
 
-fillBelievableYear()
+fillRealisticYear()
 const ctx = ctxOf()
 const { sales } = SIDES
 const customer = createParty(ctx, CUSTOMERS, {

@@ -5,9 +5,9 @@ import type { InvoiceAnswer } from '../../../../src/trading/invoices/reading.ts'
 import { isEgyptCompany, moneyText, priceText } from '../../../engines/index.ts'
 import { badge, figureCard, type Words, wordBadge } from '../../../frame/index.ts'
 import {
+  type ActArgument,
   callOnClick,
   cancelButton,
-  type Data,
   fact,
   type Html,
   hasMember,
@@ -242,7 +242,7 @@ function paymentRow(voucher: Payment): Html {
 interface ViewButton {
   text: string
   call: string
-  args: Data[]
+  args: ActArgument[]
   sign?: IconName
   look?: string
   /** Shows only the icon, with the text as its tooltip. */

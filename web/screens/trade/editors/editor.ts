@@ -154,7 +154,7 @@ const TEXTS: Record<Side, Texts> = {
   },
 }
 
-const METHODS = [
+const PAYMENT_METHODS = [
   { id: 'CASH', name: 'نقداً بالخزينة (Cash)' },
   { id: 'BANK', name: 'تحويل بنكي (Bank Transfer)' },
   { id: 'CHEQUE', name: 'شيك بنكي (Cheque)' },
@@ -396,7 +396,7 @@ class InvoiceEditor {
       <legend>بيانات السداد والدفع الفوري (Integrated Payment) <span class="pay-state"></span></legend>
       ${inputField({ id: 'paid_amount', label: `المبلغ المدفوع الآن (${getCurrencyLabelAr()})`, type: 'amount', least: 0, value: amount.toFixed(getDecimalPlaces()) })}
       <button type="button" class="btn pay-all">كامل المبلغ</button>
-      ${selectField({ id: 'payment_method', label: 'طريقة الدفع', options: selectOptions(METHODS, { stored: payment_method }) })}
+      ${selectField({ id: 'payment_method', label: 'طريقة الدفع', options: selectOptions(PAYMENT_METHODS, { stored: payment_method }) })}
       <div class="field"><label class="field-label" for="${prefix}-payment-account-id">${account} (مطلوب عند السداد)</label>
         <select class="input" id="${prefix}-payment-account-id" name="account_id">${accounts}</select></div>
       ${inputField({ id: 'payment_reference', label: 'رقم المرجع / الشيك (اختياري)', value: reference, more: html`placeholder="مثال: رقم الحوالة أو الشيك..."` })}

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { it } from 'node:test'
-import { BOOKED_INVOICE, UNPAID_INVOICE } from '../../../../core/invoiceStates.ts'
+import { POSTED_INVOICE, UNPAID_INVOICE } from '../../../../core/invoiceStates.ts'
 import { invoiceState } from './state.ts'
 
 it('shows a partly paid invoice as partly paid under each status that stored files use', () => {
@@ -10,7 +10,7 @@ it('shows a partly paid invoice as partly paid under each status that stored fil
     assert.equal(shown(status), 'PARTIAL', status)
     assert.equal(shown(status, 0), 'DUE', status)
   }
-  for (const status of BOOKED_INVOICE) assert.equal(shown(status, 100), 'PAID', status)
+  for (const status of POSTED_INVOICE) assert.equal(shown(status, 100), 'PAID', status)
   assert.deepEqual(
     ['DRAFT', 'VOID', 'CANCELLED'].map((status) => shown(status)),
     ['DRAFT', 'VOID', 'VOID'],

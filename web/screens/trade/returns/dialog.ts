@@ -62,7 +62,7 @@ const INVOICES_PER_REQUEST = 25
 const FULLY_RETURNED =
   'تم إرجاع كامل أصناف هذه الفاتورة مسبقاً، ولا توجد كميات متبقية قابلة للإرجاع. إن كان المردود السابق خاطئاً، فصححه من سجل المردودات.'
 
-const METHODS = [
+const PAYMENT_METHODS = [
   { id: 'CASH', name: 'نقداً بالخزينة (Cash)' },
   { id: 'BANK', name: 'تحويل بنكي (Bank Transfer)' },
   { id: 'CHEQUE', name: 'شيك بنكي (Cheque)' },
@@ -82,14 +82,14 @@ class ReturnEditor {
   /** The posted return that is corrected: the new one replaces it. */
   readonly #replaced: ReturnAnswer | undefined
   /** The invoice that the dialog was opened for, or an empty text. */
-  readonly #invoiceId: string
+  readonly #initialInvoiceId: string
   readonly #picker: Picker<ReturnSearchRow>
   readonly #lines: ReturnLines
   #form!: HTMLFormElement
   #invoice: ReturnableItems['invoice'] | undefined
   /** Loading an invoice sets warehouse and refund method, unless the user or the corrected return has chosen them. */
   #isWarehouseChosen: boolean
-  #isSettlementChosen: boolean
+  #isRefundMethodChosen: boolean
   /** The request for the lines of the chosen invoice. Sending the form waits for it. */
   #loading: Promise<void> | undefined
 
@@ -98,9 +98,9 @@ class ReturnEditor {
     this.#texts = RETURNS[side]
     this.#warehouses = warehouses
     this.#replaced = replaced
-    this.#invoiceId = invoiceId
+    this.#initialInvoiceId = invoiceId
     this.#isWarehouseChosen = replaced !== undefined
-    this.#isSettlementChosen = replaced !== undefined
+    this.#isRefundMethodChosen = replaced !== undefined
     this.#picker = this.#createPicker()
     this.#lines = new ReturnLines(side, this.#texts.choose)
   }
@@ -125,7 +125,7 @@ class ReturnEditor {
         note: row.warehouse_name,
         figures: `${moneyText(row.total_amount)} | ${row.eligibility_label}`,
       }),
-      stored: this.#invoiceId ? { id: this.#invoiceId, name: '...' } : null,
+      stored: this.#initialInvoiceId ? { id: this.#initialInvoiceId, name: '...' } : null,
       onChoose: (row) => {
         this.#loading = this.#load(row?.id ?? '')
       },
@@ -160,7 +160,7 @@ class ReturnEditor {
   #body(accounts: Html): Html {
     const texts = this.#texts
     const replaced = this.#replaced
-    const settlements = [
+    const refundMethods = [
       { id: 'ON_ACCOUNT', name: texts.onAccount },
       { id: 'CASH', name: texts.inCash },
     ]
@@ -177,11 +177,11 @@ class ReturnEditor {
       <div class="invoice-sums" role="status"></div>
       <div class="form-grid">
         ${inputField({ id: 'return_reason', label: 'سبب الإرجاع', required: true, value: replaced?.return_reason, more: html`placeholder="${texts.reason}" data-missing="يرجى إدخال سبب الإرجاع."` })}
-        ${selectField({ id: 'refund_method', label: 'طريقة تسوية المردود', options: selectOptions(settlements, { stored: replaced?.refund_method ?? 'ON_ACCOUNT' }) })}
+        ${selectField({ id: 'refund_method', label: 'طريقة تسوية المردود', options: selectOptions(refundMethods, { stored: replaced?.refund_method ?? 'ON_ACCOUNT' }) })}
       </div>
       <fieldset class="invoice-pay return-refund" ${replaced?.refund_method !== 'CASH' && html`hidden`}>
         <legend>تفاصيل السداد النقدي / البنكي الفوري (إصدار سند مالي تلقائي)</legend>
-        ${selectField({ id: 'payment_method', label: 'طريقة السداد', options: selectOptions(METHODS, { stored: replaced?.payment_method ?? 'CASH' }) })}
+        ${selectField({ id: 'payment_method', label: 'طريقة السداد', options: selectOptions(PAYMENT_METHODS, { stored: replaced?.payment_method ?? 'CASH' }) })}
         ${field(
           { id: `${texts.prefix}-refund-account-id`, label: texts.refundAccount },
           html`<select class="input" id="${texts.prefix}-refund-account-id" name="refund_account_id"><option value="">-- اختر الخزينة أو البنك --</option>${accounts}</select>`,
@@ -199,15 +199,15 @@ class ReturnEditor {
     preventPostingByEnter(form)
     this.#lines.onChange = (sums) => this.#showSums(sums)
     form.querySelector('.return-all')?.addEventListener('click', () => this.#lines.enterAll())
-    this.#followSettlement()
+    this.#connectRefundFields()
     this.#select('warehouse_id').addEventListener('change', () => {
       this.#isWarehouseChosen = true
     })
     // Changes by script fire only `change`, so `input` means a choice of the user.
     this.#select('refund_method').addEventListener('input', () => {
-      this.#isSettlementChosen = true
+      this.#isRefundMethodChosen = true
     })
-    this.#loading = this.#load(this.#invoiceId)
+    this.#loading = this.#load(this.#initialInvoiceId)
   }
 
   #select(name: keyof Fields): HTMLSelectElement {
@@ -215,13 +215,13 @@ class ReturnEditor {
   }
 
   /** Shows the fields of the payment only if the return is refunded in cash. */
-  #followSettlement(): void {
-    const settlement = this.#select('refund_method')
+  #connectRefundFields(): void {
+    const refundMethod = this.#select('refund_method')
     const method = this.#select('payment_method')
     const accountsId = `${this.#texts.prefix}-refund-account-id`
     pairPaymentFields(method, accountsId)
-    settlement.addEventListener('change', () => {
-      const inCash = settlement.value === 'CASH'
+    refundMethod.addEventListener('change', () => {
+      const inCash = refundMethod.value === 'CASH'
       ;(this.#form.querySelector('.return-refund') as HTMLElement).hidden = !inCash
       if (inCash) onPaymentMethodChange(method, accountsId)
     })
@@ -256,10 +256,10 @@ class ReturnEditor {
       render(this.#select('warehouse_id'), selectOptions(this.#warehouses, { stored, storedName }))
     }
     // A paid invoice without customer or supplier is refunded in cash, because no account could hold the credit.
-    if (!this.#isSettlementChosen)
+    if (!this.#isRefundMethodChosen)
       this.#setRefundMethod(invoice[`${party}_id`] || !invoice.paid_amount ? 'ON_ACCOUNT' : 'CASH')
     // The search field has shown "..." so far, because the dialog is opened with the id alone.
-    if (id === this.#invoiceId) this.#picker.name(invoice.invoice_number)
+    if (id === this.#initialInvoiceId) this.#picker.setChoiceText(invoice.invoice_number)
     if (lines.some(({ remaining_base_quantity: left }) => left > 0)) {
       this.#lines.show(lines)
       if (this.#replaced) this.#lines.enterReturned(this.#replaced.lines)
@@ -267,10 +267,10 @@ class ReturnEditor {
   }
 
   #setRefundMethod(refundMethod: 'ON_ACCOUNT' | 'CASH'): void {
-    const settlement = this.#select('refund_method')
-    if (settlement.value === refundMethod) return
-    settlement.value = refundMethod
-    settlement.dispatchEvent(new Event('change', { bubbles: true }))
+    const select = this.#select('refund_method')
+    if (select.value === refundMethod) return
+    select.value = refundMethod
+    select.dispatchEvent(new Event('change', { bubbles: true }))
   }
 
   #showInvoice(): void {

@@ -66,16 +66,16 @@ class VoucherEditor {
   readonly #type: VoucherType
   readonly #parties: Party[]
   readonly #counterparts: readonly Counterpart[]
-  readonly #account: Picker<Counterpart>
+  readonly #accountPicker: Picker<Counterpart>
   /** The invoice that the dialog was opened for. */
-  readonly #openedFor: OpenInvoice | undefined
+  readonly #initialInvoice: OpenInvoice | undefined
   /** Offered even if it is not among the open invoices, until the user chooses an account of another party. */
   #alwaysOffered: OpenInvoice | undefined
   /** True for an invoice without customer or supplier. The server knows its account, so the form asks for none. */
   readonly #hasNoParty: boolean
   /** The customer or supplier to whom the chosen account belongs, if any. */
   #partyId: string
-  #offered: readonly OpenInvoice[]
+  #offeredInvoices: readonly OpenInvoice[]
   #isAmountTyped = false
   #form!: HTMLFormElement
 
@@ -90,11 +90,11 @@ class VoucherEditor {
     this.#parties = parties
     this.#counterparts = counterparts
     this.#partyId = partyId
-    this.#openedFor = invoice
+    this.#initialInvoice = invoice
     this.#alwaysOffered = invoice
     this.#hasNoParty = Boolean(invoice && !partyId)
-    this.#offered = invoice ? [invoice] : []
-    this.#account = this.#createPicker()
+    this.#offeredInvoices = invoice ? [invoice] : []
+    this.#accountPicker = this.#createPicker()
   }
 
   get #party(): Party | undefined {
@@ -103,7 +103,7 @@ class VoucherEditor {
 
   #createPicker(): Picker<Counterpart> {
     const party = this.#party
-    const own =
+    const partyRow =
       party &&
       this.#counterparts.find((row) => {
         const { id, name_ar } = accountOf(row)
@@ -121,8 +121,8 @@ class VoucherEditor {
         const score = accountScore(accountOf(row), words.join(' '))
         return score > 0 ? -score : null
       },
-      chosen: own ?? null,
-      onChoose: (row) => this.#choose(row),
+      chosen: partyRow ?? null,
+      onChoose: (row) => this.#chooseAccount(row),
     })
   }
 
@@ -133,7 +133,7 @@ class VoucherEditor {
       sign: 'money',
       size: 'modal-lg',
       body: this.#body(accounts),
-      pickers: this.#hasNoParty ? [] : [this.#account],
+      pickers: this.#hasNoParty ? [] : [this.#accountPicker],
       submit: { label: save, busy: 'جارٍ الحفظ والترحيل...' },
       onOpen: (form) => this.#begin(form),
       onSubmit: (fields) => this.#send(fields),
@@ -145,7 +145,7 @@ class VoucherEditor {
 
   #body(accounts: Html): Html {
     const kind = KINDS[this.#type]
-    const invoice = this.#openedFor
+    const invoice = this.#initialInvoice
     return html`${
       invoice?.number &&
       html`<div class="voucher-banner">${notice(
@@ -193,11 +193,11 @@ class VoucherEditor {
     const amount = this.#input('amount')
     amount.addEventListener('input', () => {
       this.#isAmountTyped = typedNumber(amount) !== 0
-      this.#showAllocation()
+      this.#showSummary()
     })
     this.#select('invoiceId').addEventListener('change', () => {
-      if (!this.#isAmountTyped) amount.value = String(this.#proposeAmount(this.#invoice))
-      this.#showAllocation()
+      if (!this.#isAmountTyped) amount.value = String(this.#proposeAmount(this.#chosenInvoice))
+      this.#showSummary()
     })
     void this.#offerInvoices()
   }
@@ -211,29 +211,29 @@ class VoucherEditor {
   }
 
   /** The invoice that is chosen in the form. */
-  get #invoice(): OpenInvoice | undefined {
+  get #chosenInvoice(): OpenInvoice | undefined {
     const chosen = this.#select('invoiceId').value
-    return this.#offered.find(({ id }) => id === chosen)
+    return this.#offeredInvoices.find(({ id }) => id === chosen)
   }
 
-  async #choose(account: Counterpart | null): Promise<void> {
+  async #chooseAccount(account: Counterpart | null): Promise<void> {
     this.#followAccount(account)
     if (!account || this.#counterparts.includes(account)) return
     // A colleague has added the account since this form was opened, perhaps with its customer or supplier.
     this.#parties.push(...(await loadAddedRows(this.#parties)))
-    if (this.#account.chosen === account) this.#followAccount(account)
+    if (this.#accountPicker.chosen === account) this.#followAccount(account)
   }
 
   /** Finds the customer or supplier to whom the account belongs, and offers the open invoices of that party. */
   #followAccount(account: Counterpart | null): void {
     const party = account ? partyOfAccount(this.#parties, accountOf(account)) : undefined
     const partyId = party?.id ?? ''
-    if (partyId !== this.#partyId) this.#forgetInvoice()
+    if (partyId !== this.#partyId) this.#clearInvoice()
     this.#partyId = partyId
     void this.#offerInvoices()
   }
 
-  #forgetInvoice(): void {
+  #clearInvoice(): void {
     this.#alwaysOffered = undefined
     const invoices = this.#select('invoiceId')
     invoices.value = ''
@@ -245,8 +245,8 @@ class VoucherEditor {
     ;(invoices.closest('.field') as HTMLElement).hidden = !this.#partyId
     const open = await offerOpenInvoices(invoices, this.#type, this.#partyId, this.#alwaysOffered)
     if (!open) return
-    this.#offered = open
-    this.#showAllocation()
+    this.#offeredInvoices = open
+    this.#showSummary()
   }
 
   /**
@@ -259,33 +259,33 @@ class VoucherEditor {
   }
 
   /** Updates what depends on the invoice, the party and the amount. */
-  #showAllocation(): void {
+  #showSummary(): void {
     const banner = this.#form.querySelector<HTMLElement>('.voucher-banner')
-    if (banner) banner.hidden = this.#select('invoiceId').value !== this.#openedFor?.id
-    if (!this.#hasNoParty) this.#showShares()
+    if (banner) banner.hidden = this.#select('invoiceId').value !== this.#initialInvoice?.id
+    if (!this.#hasNoParty) this.#showDistribution()
     this.#showCredit()
-    this.#input('notes').placeholder = this.#statement()
+    this.#input('notes').placeholder = this.#suggestNotes()
   }
 
   /** Shows how the server will distribute the amount. */
-  #showShares(): void {
+  #showDistribution(): void {
     const amount = typedNumber(this.#input('amount'))
     const text = this.#select('invoiceId').value
-      ? excessText(this.#invoice, amount)
-      : shareText(this.#offered.length, amount)
+      ? excessText(this.#chosenInvoice, amount)
+      : distributionText(this.#offeredInvoices.length, amount)
     this.#showHint('#pmt-overpayment-hint', text)
   }
 
   /** Shows the credit of a party that owes less than its open invoices add up to. */
   #showCredit(): void {
-    const words = KINDS[this.#type]
+    const kind = KINDS[this.#type]
     const owed = this.#party?.owed ?? Number.POSITIVE_INFINITY
-    const credit = sum(this.#offered, 'remaining', getDecimalPlaces()) - owed
-    const hasCredit = this.#offered.length > 0 && credit >= tolerances(getDecimalPlaces()).zero
+    const credit = sum(this.#offeredInvoices, 'remaining', getDecimalPlaces()) - owed
+    const hasCredit = this.#offeredInvoices.length > 0 && credit >= tolerances(getDecimalPlaces()).zero
     this.#showHint(
       '#pmt-credit-hint',
       hasCredit &&
-        html`${words.credit}: <b>${moneyText(credit)}</b> — ${words.owed}: <b>${moneyText(Math.max(0, owed))}</b>`,
+        html`${kind.credit}: <b>${moneyText(credit)}</b> — ${kind.owed}: <b>${moneyText(Math.max(0, owed))}</b>`,
     )
   }
 
@@ -295,11 +295,11 @@ class VoucherEditor {
     render(place, html`${text}`)
   }
 
-  #statement(): string {
+  #suggestNotes(): string {
     const { statement } = KINDS[this.#type]
-    const number = this.#invoice?.number
+    const number = this.#chosenInvoice?.number
     const party = this.#party
-    const account = this.#account.chosen
+    const account = this.#accountPicker.chosen
     if (number) return `${statement.invoice} ${number}`
     if (party) return `${statement.party} (${party.name})`
     return account ? `${statement.account} ${accountOf(account).name_ar}` : statement.none
@@ -314,12 +314,12 @@ class VoucherEditor {
     const partyId = this.#partyId
     if (!counterAccountId && !partyId && !this.#hasNoParty)
       return refusedField(
-        this.#account.id,
+        this.#accountPicker.id,
         'يرجى تحديد أو كتابة الحساب المالي أو الطرف المستفيد من قائمة البحث',
       )
     const amount = numberOrZero(fields.amount)
     if (amount <= 0) return refusedField('amount', 'مبلغ السند يجب أن يكون أكبر من الصفر')
-    const invoice = this.#openedFor
+    const invoice = this.#initialInvoice
     // An excess would go to the account of the party, which this invoice does not have.
     if (this.#hasNoParty && invoice && isExcess(invoice, amount))
       return refusedField(
@@ -361,19 +361,19 @@ function excessText(invoice: OpenInvoice | undefined, amount: number): Html | fa
   return html`المبلغ المدخل (<b>${moneyText(amount)}</b>) أكبر من المتبقي على الفاتورة <b>${invoice.number}</b> (<b>${moneyText(invoice.remaining)}</b>) — سيتم تسديد الفاتورة بالكامل وترحيل الفائض (<b>${moneyText(amount - invoice.remaining)}</b>) تلقائياً لأقدم فواتير مفتوحة إن وجدت ثم لحساب الطرف.`
 }
 
-const shareText = (count: number, amount: number): Html | false =>
+const distributionText = (count: number, amount: number): Html | false =>
   count > 0 &&
   amount > 0.0001 &&
   html`سيتم تخصيص المبلغ (<b>${moneyText(amount)}</b>) تلقائياً لتسديد ما بقي من الرصيد الافتتاحي إن وجد، ثم الفواتير المفتوحة بالأقدمية (<b>${count}</b> فواتير مستحقة)، وترحيل أي فائض إلى رصيد الحساب.`
 
-type Opening = [invoiceId?: string, partyId?: string, amount?: number, invoiceNumber?: string]
+type OpeningArguments = [invoiceId?: string, partyId?: string, amount?: number, invoiceNumber?: string]
 
 Object.assign(
   erpModules,
   withRight(KINDS.CUSTOMER_RECEIPT.keys, {
-    openAddCustomerReceiptModal: (...given: Opening) => openVoucher('CUSTOMER_RECEIPT', ...given),
+    openAddCustomerReceiptModal: (...given: OpeningArguments) => openVoucher('CUSTOMER_RECEIPT', ...given),
   }),
   withRight(KINDS.SUPPLIER_PAYMENT.keys, {
-    openAddSupplierPaymentModal: (...given: Opening) => openVoucher('SUPPLIER_PAYMENT', ...given),
+    openAddSupplierPaymentModal: (...given: OpeningArguments) => openVoucher('SUPPLIER_PAYMENT', ...given),
   }),
 )
