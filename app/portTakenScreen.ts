@@ -1,5 +1,5 @@
 import { isolateLeftToRight } from '../core/text.ts'
-import { failedStartPage } from '../src/http/obstaclePage.ts'
+import { failedStartPage } from '../src/http/failedStartPage.ts'
 
 /**
  * Returns a page as a data URL. It says that another program holds the server's port, and is shown instead of

@@ -1,8 +1,8 @@
 import { ACTION_MAP, ACTION_TOKEN_DICT, ACTION_VERBS } from './actions.ts'
 import { type Dictionary, dictionary } from './dictionary.ts'
 import { FIELD_MAP } from './fields.ts'
-import { ENTITY_MAP } from './nouns.ts'
-import { VALUE_MAP } from './states.ts'
+import { ENTITY_MAP } from './recordTypes.ts'
+import { VALUE_MAP } from './valueNames.ts'
 
 export { ACTION_MAP, ACTION_TOKEN_DICT, ENTITY_MAP, FIELD_MAP, VALUE_MAP }
 

@@ -8,7 +8,7 @@ import { getActiveDbPath } from '../db/connections.ts'
 import { companyDbPath, dataConfigService } from '../db/dataLocation.ts'
 import { appPaths } from '../db/paths.ts'
 import { getStorageDetails } from '../db/storageReport.ts'
-import type { FailedStart } from '../http/obstaclePage.ts'
+import type { FailedStart } from '../http/failedStartPage.ts'
 import { Refusal } from '../http/refusal.ts'
 
 const MAX_LISTED_BACKUPS = 5

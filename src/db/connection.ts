@@ -1,6 +1,6 @@
 import Database from 'better-sqlite3'
 import { normalizeArabic } from '../../core/text.ts'
-import { stopCheckpoints } from './merging.ts'
+import { stopCheckpoints } from './backgroundCheckpoints.ts'
 
 /** Values that can be bound to a statement. `undefined` is stored as NULL, booleans as 1 and 0. */
 export type SqlValue = string | number | bigint | boolean | Uint8Array | null | undefined

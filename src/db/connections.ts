@@ -5,6 +5,7 @@
  */
 import { chmodSync, existsSync, mkdirSync, statSync } from 'node:fs'
 import { basename, dirname, join, resolve } from 'node:path'
+import { startCheckpoint } from './backgroundCheckpoints.ts'
 import { type AnyRow, Connection, type RunResult, type SqlValue, type Statement } from './connection.ts'
 import { DATA_FOLDERS } from './dataFolder.ts'
 import {
@@ -15,7 +16,6 @@ import {
   findMoveFrom,
 } from './dataLocation.ts'
 import { nativePathOf, retryWhileLocked } from './files.ts'
-import { startCheckpoint } from './merging.ts'
 import { appPaths } from './paths.ts'
 
 /** The platform database. It also holds the company's data until a folder for that is chosen. */
@@ -30,7 +30,7 @@ const PRAGMAS = [
   // In KiB. A year of business data does not fit into SQLite's default of 2 MB, and reading it repeatedly is
   // what takes most of the time.
   'cache_size = -65536',
-  // In pages. `db/merging.ts` checkpoints the log in a thread long before it has grown to this size.
+  // In pages. `db/backgroundCheckpoints.ts` checkpoints the log in a thread long before it has grown to this size.
   'wal_autocheckpoint = 16000',
 ]
 

@@ -16,7 +16,7 @@ import {
   sumByLine,
 } from './balances.ts'
 import { profitOf } from './incomeStatement.ts'
-import { sumLines } from './journal.ts'
+import { sumLines } from './movements.ts'
 import type { BalanceAccount, BalanceSheet, StatementFilters } from './types.ts'
 import { type ReportWindow, reportWindow } from './window.ts'
 

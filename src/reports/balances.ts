@@ -6,8 +6,8 @@ import type { Movement } from '../ledger/journal/scope.ts'
 import { normalBalance } from '../ledger/journal/writer.ts'
 import { add, NO_MOVEMENT, netDebit, onSide, rounded, splitSides } from './amounts.ts'
 import { companyOf } from './company.ts'
-import type { EntrySelection } from './journal.ts'
 import { ensureAccountMappings } from './mappings.ts'
+import type { EntrySelection } from './movements.ts'
 import type { AccountMapping, Company, StatementFilters, StatementScope } from './types.ts'
 import {
   type AccountMovements,

@@ -1,10 +1,10 @@
 import { round } from '../../core/numbers.ts'
 import type { Side } from '../../core/statements.ts'
-import { readAccounts } from '../ledger/chart/tree.ts'
+import { readAccounts } from '../ledger/chart/accountList.ts'
 import { getEffectiveFiscalYear } from '../ledger/fiscal/context.ts'
 import { accountMovements } from '../ledger/journal/days.ts'
 import { compareControl, onSide } from './amounts.ts'
-import { sumByCode } from './journal.ts'
+import { sumByCode } from './movements.ts'
 
 /**
  * Removes floating-point errors beyond the four decimals of entries. Otherwise they could round a half up on

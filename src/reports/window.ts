@@ -4,10 +4,10 @@ import type { SqlClause } from '../db/sql.ts'
 import { Refusal } from '../http/refusal.ts'
 import { type FiscalYear, getEffectiveFiscalYear, getFiscalYear } from '../ledger/fiscal/context.ts'
 import type { AccountingPeriod } from '../ledger/fiscal/periods.ts'
-import { repeatedOpenings } from '../ledger/journal/repeated.ts'
+import { repeatedOpenings } from '../ledger/journal/repeatedOpenings.ts'
 import type { Movement } from '../ledger/journal/scope.ts'
 import { NO_MOVEMENT } from './amounts.ts'
-import { type EntrySelection, sumLines } from './journal.ts'
+import { type EntrySelection, sumLines } from './movements.ts'
 
 export interface WindowFilters {
   /** "ALL" for all years. */

@@ -8,7 +8,6 @@ import { replaceCompanyDatabase } from '../db/exchange.ts'
 import { hasTable } from '../db/schema.ts'
 import { runSeed } from '../db/seed.ts'
 import { Refusal } from '../http/refusal.ts'
-import { restoreServerOnFailure } from './changeOver.ts'
 import { completeSetup } from './completion.ts'
 import { assertNotInUse } from './existingCompany.ts'
 import { createCompany, recoverCompany } from './firstCompany.ts'
@@ -23,6 +22,7 @@ import {
   recordOf,
   type Sent,
 } from './requests.ts'
+import { restoreServerOnFailure } from './restoreServerOnFailure.ts'
 import type { FirstRunResult } from './types.ts'
 
 interface SetupTarget {

@@ -21,7 +21,7 @@ import {
 import { bookReplacedGoods } from './countedGoods.ts'
 import { WAS_COUNTED } from './days.ts'
 import { resolveWarehouseAccount } from './documents/accounts.ts'
-import { updateReceiptEntries } from './documents/receiptOwners.ts'
+import { updateReceiptEntries } from './documents/receiptEntries.ts'
 import { amountToBook, isLargeEnoughToBook, storeWaitingAmount } from './fractions.ts'
 import { hasActiveBill } from './products/madeCosts.ts'
 import { stockInYear, type YearStock } from './reading.ts'

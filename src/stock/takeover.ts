@@ -1,7 +1,7 @@
 import { companyToday } from '../company/localization.ts'
 import { db } from '../db/connections.ts'
 import { and, inList } from '../db/sql.ts'
-import { beforeReassignment } from '../ledger/fiscal/stockMoves.ts'
+import { beforeReassignment } from '../ledger/fiscal/reassignment.ts'
 import { COUNTED_ENTRY } from '../ledger/journal/writer.ts'
 import { recomputeCostInYear } from './cost.ts'
 import { WAS_COUNTED } from './days.ts'

@@ -4,8 +4,8 @@ import { raw } from '../kit/html.ts'
 import { a4Document, withBase } from '../kit/print.ts'
 import { showToast } from '../kit/toast.ts'
 import { callDesktop } from './desktop.ts'
-import { isLongDocument, printInSeparateWindow } from './printApart.ts'
 import { type ListReport, listDocument } from './report.ts'
+import { isLongDocument, printInSeparateWindow } from './separateWindow.ts'
 
 export interface PrintOptions {
   /** The name of the PDF file, with extension. */

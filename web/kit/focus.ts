@@ -1,4 +1,4 @@
-import { SELECTED_ON_CLICK } from './clicks.ts'
+import { SELECTED_ON_CLICK } from './selectOnClick.ts'
 
 const FOCUSABLE = 'a[href], button, input:not([type=hidden]), select, textarea, [tabindex]'
 

@@ -1,5 +1,5 @@
 import { ensureColumns } from '../schema.ts'
-import { withFailureLog } from './reported.ts'
+import { withFailureLog } from './withFailureLog.ts'
 
 export const v41 = withFailureLog({
   version: 41,

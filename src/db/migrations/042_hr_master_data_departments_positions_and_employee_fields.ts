@@ -1,7 +1,7 @@
 import { repairColumns } from '../columnRepairs.ts'
 import { ensureIndexes } from '../schema.ts'
-import { withFailureLog } from './reported.ts'
 import { ADMINISTRATOR, addRights, GENERAL_MANAGER, HR } from './rights.ts'
+import { withFailureLog } from './withFailureLog.ts'
 
 export const v42 = withFailureLog({
   version: 42,

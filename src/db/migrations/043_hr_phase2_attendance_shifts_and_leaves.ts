@@ -1,7 +1,7 @@
 import { repairColumns } from '../columnRepairs.ts'
 import { AMOUNT, COMPANY, codeIndexes, ensureIndexes, ensureTable, NOW, type Table } from '../schema.ts'
-import { withFailureLog } from './reported.ts'
 import { ADMINISTRATOR, addRights, GENERAL_MANAGER, HR } from './rights.ts'
+import { withFailureLog } from './withFailureLog.ts'
 
 const SHIFTS: Table = {
   name: 'work_shifts',

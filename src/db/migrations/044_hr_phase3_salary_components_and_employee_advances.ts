@@ -1,6 +1,6 @@
 import { AMOUNT, COMPANY, codeIndexes, ensureTable, type Table } from '../schema.ts'
-import { withFailureLog } from './reported.ts'
 import { ADMINISTRATOR, addRights, GENERAL_MANAGER, HR } from './rights.ts'
+import { withFailureLog } from './withFailureLog.ts'
 
 const CREATED = 'created_at TEXT DEFAULT CURRENT_TIMESTAMP'
 const TIMES = `${CREATED}, updated_at TEXT DEFAULT CURRENT_TIMESTAMP`

@@ -9,8 +9,8 @@ import {
   NOW,
   type Table,
 } from '../schema.ts'
-import { withFailureLog } from './reported.ts'
 import { ADMINISTRATOR, addRights, HR } from './rights.ts'
+import { withFailureLog } from './withFailureLog.ts'
 
 const TO_USER = 'TEXT REFERENCES users(id) ON DELETE SET NULL'
 const TO_ENTRY = 'TEXT REFERENCES journal_entries(id) ON DELETE SET NULL'

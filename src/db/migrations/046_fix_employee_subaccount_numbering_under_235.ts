@@ -1,6 +1,6 @@
 import type { Connection } from '../connection.ts'
 import { accountByCode, companyIds, GROUP, releaseCodes, updateAccount } from './chart.ts'
-import { withFailureLog } from './reported.ts'
+import { withFailureLog } from './withFailureLog.ts'
 
 const EMPLOYEES = '235'
 

@@ -1,6 +1,6 @@
 import { repairColumns } from '../columnRepairs.ts'
 import { ensureIndexes, ensureTable, NOW } from '../schema.ts'
-import { withFailureLog } from './reported.ts'
+import { withFailureLog } from './withFailureLog.ts'
 
 export const v48 = withFailureLog({
   version: 48,

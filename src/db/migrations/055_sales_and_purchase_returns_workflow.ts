@@ -1,5 +1,5 @@
 import { AMOUNT, codeIndexes, ensureTable, NOW, type Table } from '../schema.ts'
-import { withFailureLog } from './reported.ts'
+import { withFailureLog } from './withFailureLog.ts'
 
 interface Side {
   side: 'sales' | 'purchase'

@@ -9,6 +9,7 @@ import { inList } from '../../db/sql.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { normalBalance } from '../journal/writer.ts'
+import { readAccounts } from './accountList.ts'
 import {
   type Account,
   type AccountType,
@@ -25,7 +26,6 @@ import { isGuaranteed } from './guaranteed.ts'
 import { GROUP, GUARANTEED } from './guaranteedChart.ts'
 import { KINDS, type Kind } from './holders.ts'
 import { assignMissingParents, matchesParentType } from './template.ts'
-import { readAccounts } from './tree.ts'
 
 /** Account data from a form. Missing fields were not on the form. */
 export type AccountData = Partial<

@@ -4,6 +4,7 @@ import { sendJson, sendSuccess } from '../../http/envelope.ts'
 import { can } from '../../http/guards.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { type Route, row } from '../../http/routes.ts'
+import { getAccountHierarchy, getAccounts } from './accountList.ts'
 import { getAccount } from './accounts.ts'
 import { reconcileAccountBalances } from './balances.ts'
 import { checkAccountDeletionSafety } from './deletion.ts'
@@ -11,7 +12,6 @@ import { canLookUp, lookupEntity } from './lookup.ts'
 import { createAccount, deleteAccount, toggleAccountActive, updateAccount } from './maintenance.ts'
 import { getEligiblePaymentAccounts } from './paymentAccounts.ts'
 import { executeMergeChartOfAccounts, previewMergeChartOfAccounts, seedDefaultAccounts } from './template.ts'
-import { getAccountHierarchy, getAccounts } from './tree.ts'
 
 const view = can('accounting.account.view')
 /** Users who record payments need the list of cash and bank accounts. */

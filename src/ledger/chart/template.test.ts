@@ -3,6 +3,7 @@ import { beforeEach, it } from 'node:test'
 import { ADMIN, COMPANY, OTHER_COMPANY } from '../../../tests/company.ts'
 import { ctxOf } from '../../../tests/users.ts'
 import { db } from '../../db/connections.ts'
+import { readAccounts } from './accountList.ts'
 import {
   type Account,
   type AccountType,
@@ -24,7 +25,6 @@ import {
   seedDefaultAccounts,
 } from './template.ts'
 import { UNIVERSAL_CHART_OF_ACCOUNTS } from './templateChart.ts'
-import { readAccounts } from './tree.ts'
 
 beforeEach(() => db.exec('DELETE FROM accounts; DELETE FROM deleted_account_codes;'))
 

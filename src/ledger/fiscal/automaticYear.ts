@@ -8,8 +8,8 @@ import { type FiscalYear, fiscalYears, requireFiscalYear } from './context.ts'
 import { planPeriods, splitYear } from './generation.ts'
 import { type AccountingPeriod, periodOn } from './periods.ts'
 import { contains, type DateRange, freeParts } from './ranges.ts'
+import { reassignRecords } from './reassignment.ts'
 import { readFrequency } from './split.ts'
-import { reassignRecords } from './stockMoves.ts'
 
 /** Finds the fiscal year and period of a date, and creates them if they are missing. */
 export function ensureFiscalYearAndPeriods(

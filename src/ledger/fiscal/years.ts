@@ -25,9 +25,9 @@ import {
   periodsOfYear,
 } from './periods.ts'
 import { assertRange, type NamedRange, overlap, type RangeTexts, rangeText, sameRange } from './ranges.ts'
+import { reassignRecords } from './reassignment.ts'
 import { approveLostDays } from './reopening.ts'
 import { calculateFiscalPeriods, type Frequency, type PeriodDraft, readFrequency } from './split.ts'
-import { reassignRecords } from './stockMoves.ts'
 
 export interface YearWithPeriods extends FiscalYear {
   periods: ListedPeriod[]

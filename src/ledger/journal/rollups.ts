@@ -1,8 +1,8 @@
 import { db } from '../../db/connections.ts'
+import { readAccounts } from '../chart/accountList.ts'
 import { type Account, knownCode } from '../chart/accounts.ts'
 import { AccountTree } from '../chart/accountTree.ts'
 import { isExternalSector, isForeignSupplierType } from '../chart/guaranteed.ts'
-import { readAccounts } from '../chart/tree.ts'
 
 type ChartPosition = Pick<Account, 'id' | 'code' | 'parent_id'> & Partial<Pick<Account, 'known_as'>>
 

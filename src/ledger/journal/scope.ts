@@ -5,7 +5,7 @@ import { and, not, type SqlClause } from '../../db/sql.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { buildJournalFyClause, type FiscalYear, getEffectiveFiscalYear } from '../fiscal/context.ts'
 import { accountMovements, type MovementFilters } from './days.ts'
-import { repeatedOpenings } from './repeated.ts'
+import { repeatedOpenings } from './repeatedOpenings.ts'
 import { COUNTED_ENTRY } from './writer.ts'
 
 export interface ReportFilters {

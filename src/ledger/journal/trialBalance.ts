@@ -1,6 +1,6 @@
 import { round, safeAdd } from '../../../core/numbers.ts'
+import { readAccounts } from '../chart/accountList.ts'
 import type { Account } from '../chart/accounts.ts'
-import { readAccounts } from '../chart/tree.ts'
 import { accountHolders, membersByParent, type RollupMembers } from './rollups.ts'
 import { type Movement, movementsIn, type ReportFilters, type ReportScope, reportScope } from './scope.ts'
 import { normalBalance, normalSide } from './writer.ts'

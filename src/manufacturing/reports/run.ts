@@ -32,7 +32,7 @@ import {
   resolveDateRange,
   resolveYear,
 } from './filters.ts'
-import { isInRange, issuedFor, receivedFrom, type ShareInRange, shareInRange } from './parts.ts'
+import { isInRange, issuedFor, receivedFrom, type ShareInRange, shareInRange } from './shareInRange.ts'
 
 export type ReportProduct = Pick<
   Product,

@@ -12,7 +12,6 @@ import { ensureDefaultSalaryComponents } from '../components/components.ts'
 import { computePay } from '../engine.ts'
 import { loadPayInputs, overtimeMultiplier, type Payee } from '../inputs.ts'
 import { hrOperation } from '../operation.ts'
-import { paidInOtherRuns, unexpectedPayNotes } from './leftOut.ts'
 import { paidByHand } from './paidByHand.ts'
 import { applyAdjustments, breakdownOf, joinNotes, type PayrollAdjustment, readBreakdown } from './records.ts'
 import {
@@ -25,6 +24,7 @@ import {
   requireRun,
   totalsOf,
 } from './runs.ts'
+import { paidInOtherRuns, unexpectedPayNotes } from './unexpectedPay.ts'
 
 /** Calculates the pay of all employees in a run. Earlier adjustments are deleted. */
 export function calculatePayrollRun(ctx: Ctx, id: string, data: Data = {}): PayrollRunDetail {

@@ -114,7 +114,7 @@ interface Receipt {
 /**
  * Splits the goods of a receipt between capital and suppliers. Capital gets goods that the company never had before,
  * and those that the previous year has left in the warehouse, until receipts have brought in that quantity. The rest is
- * owed to suppliers. Later documents may change what the previous year has left; `receiptOwners.ts` then splits the
+ * owed to suppliers. Later documents may change what the previous year has left; `receiptEntries.ts` then splits the
  * receipt again.
  */
 export function evaluateVoucherItemsEligibility(items: readonly ReceivedLine[], receipt: Receipt) {

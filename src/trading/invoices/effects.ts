@@ -1,6 +1,6 @@
 import type { Ctx } from '../../http/context.ts'
+import { cancellationDay } from '../../ledger/fiscal/cancellationDay.ts'
 import type { PostingPeriod } from '../../ledger/fiscal/postingGate.ts'
-import { cancellationDay } from '../../ledger/fiscal/undoingDay.ts'
 import { moveWithLots } from '../../stock/lots/shares.ts'
 import { reverseDocumentEntries, writeDocumentEntry } from '../entries.ts'
 import { movePartyBalance } from '../parties.ts'

@@ -25,11 +25,11 @@ import {
   type ReturnUnit,
 } from './packing.ts'
 import { pricesOf, type ReturnPrices, termsOf } from './prices.ts'
-import { remainingCredit } from './rest.ts'
+import { remainingCredit } from './remainingCredit.ts'
 
 /*
  * Determines what is left of each invoice line to return: `eligibility.ts` reads the earlier returns, `prices.ts` sets
- * the price, and `rest.ts` computes the amount that is left to credit.
+ * the price, and `remainingCredit.ts` computes the amount that is left to credit.
  */
 
 /** A line of an invoice with what is left of it to return. */

@@ -1,5 +1,5 @@
 /** How account pickers search and show accounts. */
-import type { AccountWithBalance } from '../../../src/ledger/chart/tree.ts'
+import type { AccountWithBalance } from '../../../src/ledger/chart/accountList.ts'
 import { type Comparable, matchRank, type PickerOption, phraseOf, toComparable } from '../../kit/index.ts'
 
 export function accountOption({

@@ -14,9 +14,9 @@ import {
 } from '../../kit/index.ts'
 import { erpModules } from '../../shell/modules.ts'
 import { monthsChart } from './chart.ts'
+import { emptyChart } from './emptyChart.ts'
 import { METRICS, type MetricKey, PERIODS, type PeriodKey, type Series } from './metrics.ts'
 import { monthTotals, total } from './monthTotals.ts'
-import { emptyChart } from './noMonths.ts'
 import { hideChartTooltip } from './tooltip.ts'
 
 declare module '../../kit/act.ts' {

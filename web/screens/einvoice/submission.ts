@@ -1,7 +1,7 @@
 /** Dialog that submits a sales invoice to the tax authority, and shows the state of its last submission. */
 import { isBinding, MAY_BE_FILED, MAY_HAVE_ARRIVED } from '../../../core/einvoicing.ts'
 import type { EtaDocument } from '../../../src/einvoice/document.ts'
-import type { RefreshResult } from '../../../src/einvoice/following.ts'
+import type { RefreshResult } from '../../../src/einvoice/documentStatus.ts'
 import type { EtaSubmission } from '../../../src/einvoice/submissions.ts'
 import { formatMoneySuffix, formatMovementDateTime, getConfiguredTimezone } from '../../engines/index.ts'
 import { badge, type Tone } from '../../frame/index.ts'

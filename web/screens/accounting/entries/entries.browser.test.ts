@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { before, it } from 'node:test'
 import type { Dialog, Page } from 'playwright-core'
-import type { AccountWithBalance } from '../../../../src/ledger/chart/tree.ts'
+import type { AccountWithBalance } from '../../../../src/ledger/chart/accountList.ts'
 import type { AccountingPeriod } from '../../../../src/ledger/fiscal/periods.ts'
 import type { EntryWithLines } from '../../../../src/ledger/journal/queries.ts'
 import { assertBooksAgree } from '../../../../tests/books.ts'

@@ -1,6 +1,6 @@
 /** Dialog that records an expense with its payment. */
 import { numberOrZero } from '../../../../core/numbers.ts'
-import type { AccountWithBalance } from '../../../../src/ledger/chart/tree.ts'
+import type { AccountWithBalance } from '../../../../src/ledger/chart/accountList.ts'
 import { getDecimalPlaces, moneyText } from '../../../engines/index.ts'
 import { preventPostingByEnter } from '../../../frame/index.ts'
 import {

@@ -1,7 +1,7 @@
 /** The editable lines of a journal entry. */
 import { type EntryTotals, entryTotals } from '../../../../core/entries.ts'
 import { numberOrZero } from '../../../../core/numbers.ts'
-import type { AccountWithBalance } from '../../../../src/ledger/chart/tree.ts'
+import type { AccountWithBalance } from '../../../../src/ledger/chart/accountList.ts'
 import type { JournalLine } from '../../../../src/ledger/journal/queries.ts'
 import { getDecimalPlaces, moneyText } from '../../../engines/index.ts'
 import {

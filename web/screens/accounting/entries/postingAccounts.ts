@@ -1,5 +1,5 @@
 /** The accounts that a line can use, with their balances on the day of the entry. */
-import type { AccountWithBalance } from '../../../../src/ledger/chart/tree.ts'
+import type { AccountWithBalance } from '../../../../src/ledger/chart/accountList.ts'
 import { moneyText } from '../../../engines/index.ts'
 import { badge, type Tone } from '../../../frame/index.ts'
 import { type Answer, accepted, callApi, type Html, latest, refused } from '../../../kit/index.ts'

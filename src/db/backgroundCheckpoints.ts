@@ -29,7 +29,7 @@ export function startCheckpoint(paths: readonly string[]): void {
 }
 
 function startThread(): Worker {
-  const worker = new Worker(new URL('./mergingThread.ts', import.meta.url), {
+  const worker = new Worker(new URL('./checkpointThread.ts', import.meta.url), {
     workerData: state,
     execArgv: [],
   })

@@ -5,12 +5,12 @@ import { settings } from '../../company/settings.ts'
 import { db } from '../../db/connections.ts'
 import { insertRow, updateRow } from '../../db/rows.ts'
 import { insertEntry, type JournalEntry, mirrorEntry } from '../journal/writer.ts'
+import { getAccountHierarchy, getAccounts } from './accountList.ts'
 import { type Account, getAccountByCode, getOrCreateAccount, insertAccount } from './accounts.ts'
 import { AccountTree } from './accountTree.ts'
 import { reconcileAccountBalances } from './balances.ts'
 import { getEligiblePaymentAccounts, validatePaymentAccount } from './paymentAccounts.ts'
 import { seedDefaultAccounts } from './template.ts'
-import { getAccountHierarchy, getAccounts } from './tree.ts'
 
 const YEARS = { '2025': 1, '2026': 0 }
 

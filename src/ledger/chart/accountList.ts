@@ -1,7 +1,7 @@
 import { groupDigits, round } from '../../../core/numbers.ts'
 import { type CompanyLocalization, getCompanyLocalizationConfig } from '../../company/localization.ts'
 import { db } from '../../db/connections.ts'
-import { repeatedOpenings } from '../journal/repeated.ts'
+import { repeatedOpenings } from '../journal/repeatedOpenings.ts'
 import { dateCondition, movementsByAccount, subtractMovements } from '../journal/scope.ts'
 import { normalSide } from '../journal/writer.ts'
 import type { Account } from './accounts.ts'

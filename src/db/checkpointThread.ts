@@ -1,7 +1,7 @@
-/** The worker thread that `db/merging.ts` starts. */
+/** The worker thread that `db/backgroundCheckpoints.ts` starts. */
 import { parentPort, workerData } from 'node:worker_threads'
 import Database from 'better-sqlite3'
-import { type CheckpointRequest, stateIndex } from './merging.ts'
+import { type CheckpointRequest, stateIndex } from './backgroundCheckpoints.ts'
 
 const state: Int32Array<SharedArrayBuffer> = workerData
 

@@ -1,6 +1,6 @@
 import type { RequestListener } from 'node:http'
 import { isFromThisMachine } from '../access/installation.ts'
-import { type FailedStart, failedStartPage } from './obstaclePage.ts'
+import { type FailedStart, failedStartPage } from './failedStartPage.ts'
 import { SERVICE } from './otherServers.ts'
 
 /** Returns a listener that responds to every request with the reason why the program cannot start. */
