@@ -40,6 +40,9 @@ let shownFragment: string | undefined
 /** Whether a screen is being opened. It may open its default tab before the requested one. */
 let isOpening = false
 
+/** The tab that the screen shows once it is drawn. `requestTab` can replace it until then. */
+let requestedTab: string | undefined
+
 /** Changes the route in the address without opening it or adding a history entry. */
 export function replaceFragment(route: string): void {
   history.replaceState(history.state, '', `#/${route}`)
@@ -95,9 +98,10 @@ async function openScreen(view: HTMLElement, screen: Screen, subRoute: string): 
   if (screen.route === 'accounting' && tab) erpModules._pendingAccountingSubRoute = tab
 
   isOpening = true
+  requestedTab = tab
   await callModuleRenderer(view, screen.renderer, screen.title, tab)
   if (!view.isConnected) return
-  if (tab && shownTab() !== tab) await callMemberIfDefined(screen.switchTab, tab)
+  if (requestedTab && shownTab() !== requestedTab) await callMemberIfDefined(screen.switchTab, requestedTab)
   isOpening = false
   await callMemberIfDefined(screen.dialogs?.[subRoute])
 }
@@ -128,6 +132,12 @@ export function syncAddressWithTab(tab: string): void {
   if (isStep && fragment !== location.hash) history.pushState(null, '', fragment)
   else replaceFragment(`${screen.route}/${tab}`)
   shownFragment = location.hash
+}
+
+/** Also replaces the tab for which the screen is being drawn, for example by a live event. */
+export function requestTab(tab: string): void {
+  syncAddressWithTab(tab)
+  if (currentScreen()?.tabs?.includes(tab)) requestedTab = tab
 }
 
 const callMemberIfDefined = (name = '', ...args: string[]): unknown =>

@@ -53,10 +53,13 @@ function takeRequestedTab(): AccountingTab {
   return _targetGlAccountId || _glState?.accountId ? 'ledger' : 'entries'
 }
 
-/** The tab that is open now, because the user may have changed it while the year was loading. */
-function currentTab(): AccountingTab {
-  const first = takeRequestedTab()
-  return (shownTab() as AccountingTab | undefined) ?? first
+/**
+ * The tab to show after a reload that started on `previous`: one requested since then, or else the open one, because
+ * the user may have changed it while the year was loading.
+ */
+function tabAfterReload(previous: AccountingTab): AccountingTab {
+  const requested = takeRequestedTab()
+  return requested === previous ? ((shownTab() as AccountingTab | undefined) ?? previous) : requested
 }
 
 /** Opens a tab of the workspace, or reloads it if it is already open. */
@@ -75,8 +78,8 @@ async function syncYear(tab: AccountingTab): Promise<void> {
   if (!year || !isLatest() || !place.isConnected) return
   if (year.id === session.currentActiveFiscalYear?.id) return drawHead(adoptYear(answer.data, year))
   await reloadYear()
-  erpModules._pendingAccountingTab = tab
-  await drawWorkspace(view, currentTab)
+  erpModules._pendingAccountingTab ??= tab
+  await drawWorkspace(view, () => tabAfterReload(tab))
 }
 
 Object.assign(erpModules, { renderAccounting, switchAccTab })

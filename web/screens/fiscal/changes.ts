@@ -2,7 +2,7 @@
 import { callMember } from '../../kit/index.ts'
 import { loadActiveFiscalYearConfig } from '../../shell/fiscalYear.ts'
 import { erpModules } from '../../shell/modules.ts'
-import { currentView, syncAddressWithTab } from '../../shell/router.ts'
+import { currentView, requestTab } from '../../shell/router.ts'
 import type { AccountingTab } from '../accounting/state.ts'
 import { resetFiscalRuntimeCaches } from './model.ts'
 
@@ -41,6 +41,6 @@ export async function openFiscalTab(shownYearId = erpModules._selectedFiscalYear
     _pendingAccountingSubRoute: null,
     _pendingAccountingTab: 'fiscal',
   })
-  syncAddressWithTab('fiscal')
+  requestTab('fiscal')
   await callMember('renderAccounting', currentView())
 }

@@ -229,6 +229,11 @@ it('accepts input while the balances of another date are loading', async () => {
   assert.equal(held.length, 1)
   for (const go of held) await go()
   await page.unroute('**/tenant/accounts?as_of=*')
+  // Until the accounts are known, the form refuses to be submitted.
+  await waitForValue(
+    async () => [await page.inputValue('#line-1'), await page.inputValue('#line-2')].join(),
+    /^322000 — .*,121000 — /,
+  )
   await submit().click()
   await waitForToast('القيد الآن مسودة')
 })
