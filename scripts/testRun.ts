@@ -1,9 +1,9 @@
 /**
- * Runs test files side by side, those that take longest first, so that no long file runs alone at the end: tests of pages in
- * the whole system, other tests of pages, other tests of the whole system, and the rest. Within a group the largest file comes
- * first.
+ * Runs test files in parallel, the longest ones first, so that none of them runs alone at the end: page tests of the whole
+ * system, other page tests, other tests of the whole system, and the rest. Within a group, the largest file comes first.
  */
 import { globSync, statSync } from 'node:fs'
+import { availableParallelism } from 'node:os'
 import { run } from 'node:test'
 import { spec } from 'node:test/reporters'
 
@@ -14,8 +14,8 @@ const sizeOf = (file: string) => statSync(file).size
 const groupOf = (file: string) => (file.includes('.browser.') ? 2 : 0) + (file.startsWith('tests') ? 1 : 0)
 const files = found.toSorted((a, b) => groupOf(b) - groupOf(a) || sizeOf(b) - sizeOf(a))
 
-// The limit is for what hangs. A slow machine that is busy takes minutes where another one takes seconds.
-run({ files, concurrency: true, timeout: 600_000 })
+// The limit only ends tests that hang: on a slow, busy machine, seconds can become minutes.
+run({ files, concurrency: availableParallelism(), timeout: 600_000 })
   .on('test:fail', () => {
     process.exitCode = 1
   })

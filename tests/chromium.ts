@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import { brotliDecompressSync } from 'node:zlib'
 import { installedBrowser } from '../app/shell/installedBrowser.ts'
 
-/** The browser for the tests: the one that `QORVELIUM_CHROMIUM` names, the packaged one, or an installed one. */
+/** The browser for tests: the one in `QORVELIUM_CHROMIUM`, or else the packaged one, or else an installed one. */
 export function findChromium(): { executablePath: string; args: string[] } {
   const packaged = process.env.QORVELIUM_CHROMIUM ? undefined : unpacked()
   const executablePath = packaged ?? installedBrowser()
@@ -13,14 +13,16 @@ export function findChromium(): { executablePath: string; args: string[] } {
     throw new Error(
       'Pages are tested in a browser, and none was found. Install Chromium, Chrome or Edge, or name one in QORVELIUM_CHROMIUM.',
     )
-  // An installed one would draw a page only once or twice a second after a few papers have been opened from it.
-  return { executablePath, args: executablePath.startsWith(MODULES) ? [] : ['--disable-frame-rate-limit'] }
+  // The packaged browser starts faster without a process for graphics. An installed one draws a page only once or twice
+  // a second after it has opened some printouts, unless its frame rate is unlimited.
+  const isPackaged = executablePath.startsWith(MODULES)
+  return { executablePath, args: [isPackaged ? '--in-process-gpu' : '--disable-frame-rate-limit'] }
 }
 
 const MODULES = join(import.meta.dirname, '../node_modules')
 const PACKAGE = join(MODULES, '@sparticuz/chromium')
 
-/** The packaged browser, unpacked by whoever is first to need it. It is made for Linux on usual processors only. */
+/** Unpacks the packaged browser at its first use. It only runs on Linux (x64). */
 function unpacked(): string | undefined {
   if (platform() !== 'linux' || arch() !== 'x64' || !existsSync(PACKAGE)) return undefined
   const { version } = JSON.parse(readFileSync(join(PACKAGE, 'package.json'), 'utf8'))
@@ -36,7 +38,7 @@ function unpacked(): string | undefined {
     unpack(draft)
     renameSync(draft, home)
   } catch (error) {
-    // Another run may have been faster.
+    // A parallel run may have unpacked it first.
     if (!existsSync(start)) throw error
   } finally {
     rmSync(draft, { recursive: true, force: true })
@@ -45,8 +47,8 @@ function unpacked(): string | undefined {
 }
 
 /**
- * It brings the libraries that a bare system lacks; Arabic letters come from a font package. All finds each other wherever
- * the project is moved or copied to.
+ * The package contains the libraries that a minimal system lacks, and a font package the Arabic letters. All paths are
+ * relative, so the project can be moved or copied.
  */
 function unpack(folder: string): void {
   const read = (name: string) => brotliDecompressSync(readFileSync(join(PACKAGE, 'bin', name)))

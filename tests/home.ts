@@ -1,13 +1,14 @@
 /**
- * Loaded before every test file: gives the process a home of its own, with the prepared company in it, so that
- * tests run side by side and never touch real data.
+ * Loaded before every test file. Gives the process its own home folder with the prepared company, so that test files
+ * can run in parallel and never touch real data.
  */
+import { spawnSync } from 'node:child_process'
 import { cpSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { availableParallelism, tmpdir } from 'node:os'
 import { join } from 'node:path'
 
 const folder = mkdtempSync(join(tmpdir(), 'qorvelium-test-'))
-/** As people name their folders. */
+// Spaces, Arabic letters and an ampersand, as in the folder names of users.
 const home = join(folder, 'Nile & Sons شركة النيل للتجارة والتوزيع')
 mkdirSync(join(home, 'data'), { recursive: true })
 const template = process.env.QORVELIUM_TEST_TEMPLATE
@@ -24,3 +25,8 @@ process.on('exit', () => {
     // Windows keeps files that are still open; the system clears its temporary folder itself.
   }
 })
+
+// One processor for each parallel test file, with its browser and server. Otherwise they wake each other up across
+// processors, which takes 6 % longer. Systems without `taskset` do without it.
+const worker = Number(process.env.NODE_TEST_WORKER_ID)
+if (worker) spawnSync('taskset', ['-acp', String((worker - 1) % availableParallelism()), String(process.pid)])

@@ -80,14 +80,18 @@ async function printDocuments(walker: Walker, place: string, name: string): Prom
 }
 
 it('displays Arabic names that begin with Latin letters from right to left, on screen and in print', async () => {
-  await walkTabs(url, async (walker, tab) => {
-    const checkAndPrint = async (place: string, name: string) => {
-      await checkTextDirection(walker.page, name)
-      await printDocuments(walker, place, name)
-    }
-    await checkAndPrint(SCREEN, tab)
-    await walker.openDialogs(opened, (kind) => checkAndPrint(DIALOG, `${tab}, ${kind}`))
-  })
+  await walkTabs(
+    url,
+    async (walker, tab) => {
+      const checkAndPrint = async (place: string, name: string) => {
+        await checkTextDirection(walker.page, name)
+        await printDocuments(walker, place, name)
+      }
+      await checkAndPrint(SCREEN, tab)
+      await walker.openDialogs(opened, (kind) => checkAndPrint(DIALOG, `${tab}, ${kind}`))
+    },
+    { opensWindows: true },
+  )
   assert.ok(printed.size > 20, `Too few documents printed: ${[...printed]}`)
   assert.deepEqual(faults, [])
 })

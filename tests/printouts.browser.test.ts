@@ -211,7 +211,7 @@ async function testOutputs(walker: Walker, tab: string): Promise<void> {
 }
 
 it('printouts and exports have correct totals and mark voided documents', async () => {
-  await walkTabs(url, testOutputs)
+  await walkTabs(url, testOutputs, { opensWindows: true })
   assert.ok(outputs > 20, `Only ${outputs} printouts and exports were made.`)
   assert.deepEqual(faults, [])
 })
@@ -219,6 +219,7 @@ it('printouts and exports have correct totals and mark voided documents', async 
 it('Ctrl+P prints the document of the open screen, or an open dialog alone and in full', async () => {
   const walker = await openWalker(url)
   const { page } = walker
+  walker.opensWindows = true
   await walker.openApplication('#/sales')
   const paper = page.waitForEvent('popup')
   await page.keyboard.press('Control+p')
@@ -233,6 +234,7 @@ it('Ctrl+P prints the document of the open screen, or an open dialog alone and i
 
 it('the ledger of a product can be printed', async () => {
   const walker = await openWalker(url)
+  walker.opensWindows = true
   await walker.openApplication('#/inventory')
   await walker.press(walker.page.locator(`${SCREEN} button`, { hasText: 'حركة الصنف' }))
   const paper = walker.page.waitForEvent('popup')

@@ -42,6 +42,9 @@ export class Walker {
   /** Handles requests that would write something. By default they are refused. */
   onWrite: (route: Route) => unknown = refuse
 
+  /** Whether printouts open their windows. They take longer than all else, so only tests that read them need this. */
+  opensWindows = false
+
   constructor(url: string, page: Page) {
     this.#url = url
     this.page = page
@@ -57,6 +60,7 @@ export class Walker {
     const { page } = this
     await page.emulateMedia({ reducedMotion: 'reduce' })
     await page.addInitScript(isolatePage, LONGEST_MS)
+    if (!this.opensWindows) await page.addInitScript(openNoWindows)
     await page.route('**/api/**', (route) =>
       route.request().method() === 'GET' ? route.fallback() : this.onWrite(route),
     )
@@ -201,6 +205,12 @@ function isolatePage(longestMs: number): void {
   Object.assign(globalThis, { fetch: counted, settled: isSettled, SharedWorker: SilentWorker })
 }
 
+/** Lets pages write their printouts into nothing. */
+function openNoWindows(): void {
+  const document = { write() {}, close() {}, images: [] }
+  Object.assign(globalThis, { open: () => ({ document, focus() {}, print() {} }) })
+}
+
 /**
  * Chooses an option in each list of a form that has none yet. Lists that are still empty are skipped: some
  * need a warehouse first.
@@ -256,17 +266,20 @@ interface Walk {
   prepare?: (walker: Walker) => Promise<void>
   /** Whether to visit a screen. By default, all are visited. */
   isMeant?: (screen: string) => boolean
+  /** See `Walker`. */
+  opensWindows?: boolean
 }
 
 /** Visits all tabs of all screens, with several pages at a time. */
 export async function walkTabs(
   url: string,
   visit: (walker: Walker, tab: string) => Promise<void>,
-  { prepare, isMeant = () => true }: Walk = {},
+  { prepare, isMeant = () => true, opensWindows = false }: Walk = {},
 ): Promise<void> {
   const taken = new Set<string>()
   const walk = async () => {
     const walker = await openWalker(url)
+    walker.opensWindows = opensWindows
     const screens = await walker.openApplication()
     await prepare?.(walker)
     for (const screen of screens.filter(isMeant)) {
