@@ -48,27 +48,31 @@ it('shows the progress of a backup, and then its result', async () => {
 
 it('shows the database at once, and the result of its integrity check when it arrives', async () => {
   const page = await open('backups')
-  let readThrough: Route | undefined
-  await page.route('**/api/storage/config', (route) => {
-    readThrough = route
-  })
+  // A live event may send the request a second time.
+  const held: Route[] = []
+  const hold = () => page.route('**/api/storage/config', (route) => void held.push(route))
+  const release = async () => {
+    await page.unroute('**/api/storage/config')
+    await Promise.all(held.splice(0).map((route) => route.continue()))
+  }
+  await hold()
   await tab(page, 'حالة قاعدة البيانات')
   const figures = page.locator('#db-pane-status .figures')
   await figures.getByText('جارٍ الفحص...').waitFor()
   await figures.getByText('المساحة الحرة على القرص').waitFor()
-  await waitUntil(() => readThrough !== undefined)
-  await readThrough?.continue()
+  await waitUntil(() => held.length > 0)
+  await release()
   await figures.getByText('سليمة ومتصلة').waitFor()
 
   // Later refreshes replace all figures at once.
   const before = await figures.innerText()
   assert.ok((await server.api('POST', 'storage/backup')).success)
-  readThrough = undefined
+  await hold()
   await tab(page, 'حالة قاعدة البيانات')
-  await waitUntil(() => readThrough !== undefined)
+  await waitUntil(() => held.length > 0)
   await page.evaluate(() => fetch('/api/health').then((response) => response.text()))
   await waitForValue(() => figures.innerText(), before)
-  await (readThrough as Route | undefined)?.continue()
+  await release()
   await waitUntil(async () => (await figures.innerText()) !== before)
   await figures.getByText('سليمة ومتصلة').waitFor()
 })
