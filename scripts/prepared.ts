@@ -6,12 +6,12 @@ import { join } from 'node:path'
 const cwd = join(import.meta.dirname, '..')
 
 const ALIKE_EVERYWHERE = {
-  // Whoever has named the folder of real books for his server keeps them: nothing here may write there.
+  // The folder of real data may be configured in the environment. Tests must not write there.
   QORVELIUM_DATA_DIR: '',
   QORVELIUM_CENTRAL_DB_PATH: '',
-  // In a locale without UTF-8 the browser gives every download the same name.
+  // Without a UTF-8 locale, the browser gives every download the same name.
   LC_ALL: 'C.UTF-8',
-  // Hundreds of processes load the same modules. Node keeps what it has made of them, and makes it anew after a change.
+  // Hundreds of processes load the same modules, so Node caches their compiled code.
   NODE_COMPILE_CACHE: join(cwd, 'node_modules', '.cache', 'compiled'),
 }
 
@@ -21,8 +21,8 @@ function run(args: string[], env: Record<string, string>): number {
 }
 
 /**
- * Runs Node once for each list of arguments, with homes of their own in which a prepared company stands. That
- * company is made once; every process starts with a copy of it. Gives the worst exit code.
+ * Runs Node once for each list of arguments. The prepared company is created once, and every process gets its own home
+ * folder with a copy of it. Returns the highest exit code.
  */
 export function runPrepared(...calls: string[][]): number {
   const folder = mkdtempSync(join(tmpdir(), 'qorvelium-template-'))

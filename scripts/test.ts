@@ -1,4 +1,4 @@
-/** Runs the tests: all of them, or those of the files and folders named. One process a file keeps their databases apart. */
+/** Runs all tests, or those in the given files and folders. Each file has its own process and database. */
 import { statSync } from 'node:fs'
 import { findChromium } from '../tests/chromium.ts'
 import { runPrepared } from './prepared.ts'
@@ -11,7 +11,7 @@ const files =
       )
     : ['{app,core,scripts,src,tests,web}/**/*.test.ts']
 
-// Without a browser every test of a page would fail by itself, and late.
+// Without a browser, every page test would fail separately, and late.
 if (files.some((file) => file.includes('*') || file.includes('.browser.'))) {
   try {
     process.env.QORVELIUM_CHROMIUM = findChromium().executablePath

@@ -1,4 +1,7 @@
-/** Keeps what the pages of a failed test showed and asked for. On a busy machine the next run may not fail again. */
+/**
+ * Saves a screenshot and the latest requests of each page when a test fails, because a failure on a busy machine may
+ * not repeat.
+ */
 import { join } from 'node:path'
 import { afterEach, type SuiteContext, type TestContext } from 'node:test'
 import type { Page, Request } from 'playwright-core'
@@ -12,7 +15,7 @@ interface Asked {
   outcome: string
 }
 
-/** The pages that are open, with what they have asked of the server last. */
+/** The open pages, each with its latest requests. */
 const open = new Map<Page, Asked[]>()
 
 export function watchPage(page: Page): void {
@@ -35,7 +38,7 @@ export function watchPage(page: Page): void {
   page.on('requestfailed', (request) => note(request, request.failure()?.errorText ?? 'failed'))
 }
 
-// Joined before the hooks of any test file, which may close its pages.
+// Registered before the hooks of the test file, which may close its pages.
 afterEach(async (test: TestContext | SuiteContext) => {
   if (!('error' in test) || !test.error) return
   for (const [i, [page, asked]] of [...open].entries()) {

@@ -15,11 +15,10 @@ import { LONGEST_MS } from './waiting.ts'
 export * from './company.ts'
 export * from './users.ts'
 
-// A server or a browser that a test starts in a hook would end with the hook, so the file ends them all.
+// Stopped when the file ends. If a test started them in a hook, they would otherwise end with the hook.
 const running: { stop(): Promise<void> }[] = []
 after(() => Promise.all(running.map((one) => one.stop())))
 
-/** The answer of the API, with whatever envelope came. */
 export interface Answer<T = unknown> {
   status: number
   success: boolean
@@ -31,14 +30,17 @@ export interface Answer<T = unknown> {
 export interface TestServer {
   url: string
   process: ChildProcess
-  /** A call to the API on `TODAY`, by its path below /api/, signed in as the company's administrator or as `userId`. */
+  /**
+   * Calls the API by the path below /api/, on `TODAY`. The caller is the company's administrator, another user by his id,
+   * or not signed in if `userId` is null.
+   */
   api<T>(method: string, path: string, body?: unknown, userId?: string | null): Promise<Answer<T>>
-  /** All that the server has printed so far. */
+  /** The text that the server has printed so far. */
   output(): string
   stop(): Promise<void>
 }
 
-/** Starts a real server on this test's home and a free port; it ends with the test file. */
+/** Starts a server on a free port, with the home folder of this test file. It is stopped when the file ends. */
 export async function startServer(env: Record<string, string> = {}): Promise<TestServer> {
   const child = spawn(process.execPath, ['src/server.ts'], {
     cwd: join(import.meta.dirname, '..'),
@@ -59,7 +61,7 @@ export async function startServer(env: Record<string, string> = {}): Promise<Tes
   const stop = async () => {
     if (child.exitCode !== null || child.signalCode !== null) return
     const ended = once(child, 'exit')
-    // On Windows a signal would end it on the spot, with its databases open.
+    // On Windows, a signal would kill the server while its databases are open.
     if (child.connected) child.send('shutdown', () => {})
     await ended
   }
@@ -88,7 +90,7 @@ export async function startServer(env: Record<string, string> = {}): Promise<Tes
 
 let browser: Promise<Browser> | undefined
 
-/** Whether there is room in memory for what the processes of a browser share, which some containers lack. */
+/** Whether the shared memory is large enough for the processes of a browser. In some containers it is not. */
 function hasSharedMemory(): boolean {
   const folder = '/dev/shm'
   if (!existsSync(folder)) return false
@@ -96,11 +98,11 @@ function hasSharedMemory(): boolean {
   return bavail * bsize > 2 ** 30
 }
 
-/** On a busy machine a browser crashes now and then before it has begun. */
+/** Retries, because on a busy machine the browser sometimes crashes while it starts. */
 async function startBrowser(): Promise<Browser> {
-  // Loaded here, since most test files open no page, and it takes longer than they do.
+  // Loaded here, because loading it takes longer than most test files, which open no page.
   const { chromium } = await import('playwright-core')
-  // By itself the driver has them share files on the disk, which takes longer.
+  // By default, the driver makes the processes share files on disk, which is slower.
   const ignoreDefaultArgs = hasSharedMemory() ? ['--disable-dev-shm-usage'] : []
   for (let crashes = 0; ; crashes++)
     try {
@@ -110,15 +112,15 @@ async function startBrowser(): Promise<Browser> {
     }
 }
 
-/** What has failed in the pages of a file and was caught nowhere. A test would only see that something is missing. */
-const faults: string[] = []
-after(() => assert.deepEqual(faults, [], 'A page has failed.'))
+/** Uncaught errors in pages. They fail the file, because a test may not notice them. */
+const pageErrors: string[] = []
+after(() => assert.deepEqual(pageErrors, [], 'Uncaught errors in pages'))
 
 /**
- * A request that a page sends while its last route is taken off may stay without an answer. So a page with routes gets
- * one that stays.
+ * A request that is sent while the last route of a page is being removed may never get an answer. So a page with routes
+ * gets one that is never removed.
  */
-function keepRouting(page: Page): void {
+function keepOneRoute(page: Page): void {
   const { route } = page
   page.route = async (...first) => {
     page.route = route
@@ -127,20 +129,23 @@ function keepRouting(page: Page): void {
   }
 }
 
-/** How far pages are ahead of the real time. */
-const AHEAD_MS = Date.parse(`${TODAY}T08:00:00Z`) - Date.now()
+/** The difference between the clock of pages and the real time. */
+const CLOCK_OFFSET_MS = Date.parse(`${TODAY}T08:00:00Z`) - Date.now()
 
-let isFocusing = false
+let isSelectPatched = false
 
-/** Whoever chooses from a list has come to it first, and a page draws nothing anew over what has been chosen there. */
-function focusLists(page: Page): void {
+/**
+ * Focuses each list before an option is selected, as users do. Pages don't redraw a focused list, so the choice cannot get
+ * lost.
+ */
+function focusBeforeSelecting(page: Page): void {
   page.selectOption = (selector, ...choice) =>
     page
       .locator(selector)
       .first()
       .selectOption(...choice)
-  if (isFocusing) return
-  isFocusing = true
+  if (isSelectPatched) return
+  isSelectPatched = true
   const locators = Object.getPrototypeOf(page.locator('select')) as Locator
   const { selectOption } = locators
   locators.selectOption = async function (this: Locator, ...choice) {
@@ -149,20 +154,20 @@ function focusLists(page: Page): void {
   }
 }
 
-/** Has a page take it for `TODAY`, on which the hours go by as usual. */
-function moveClock(aheadMs: number): void {
+/** Sets the date of a page to `TODAY`. Its clock runs at the usual speed. */
+function setToday(offsetMs: number): void {
   const { Date: Real, fetch } = globalThis
-  const now = () => Real.now() + aheadMs
+  const now = () => Real.now() + offsetMs
   globalThis.Date = new Proxy(Real, {
     construct: (_, given, made) => Reflect.construct(Real, given.length > 0 ? given : [now()], made),
     get: (_, member) => (member === 'now' ? now : Reflect.get(Real, member)),
   })
-  // The server would warn of a clock that is wrong.
+  // The page would warn that its clock differs from that of the server.
   globalThis.fetch = (path, init) => fetch(path, path === '/api/public/time' ? {} : init)
 }
 
-/** A page gives up after some seconds without an answer, which a machine that is busy with many of them may need. */
-function waitForAnswers(longestMs: number): void {
+/** Extends the timeouts of a page. They are a few seconds, and a busy machine can take longer. */
+function extendTimeouts(longestMs: number): void {
   const { fetch } = globalThis
   const confirmsSession = (path: unknown) => path === '/api/auth/me' || path === '/api/superadmin/me'
   globalThis.fetch = (path, init) => fetch(path, confirmsSession(path) ? { ...init, signal: null } : init)
@@ -171,16 +176,16 @@ function waitForAnswers(longestMs: number): void {
 }
 
 /**
- * With TEST_DELAYS=1 each answer and each live event reaches its page a chance moment later. Whoever counts on an order that
- * only a quick machine keeps then fails.
+ * With TEST_DELAYS=1, responses and live events reach pages after random delays. This finds tests and pages that depend on an
+ * order which only a fast machine guarantees.
  */
-function delayNews(): void {
+function delayAnswersAndEvents(): void {
   const { fetch, setTimeout } = globalThis
-  const aMoment = () =>
+  const randomDelay = () =>
     new Promise((over) => setTimeout(over, Math.random() * (Math.random() < 0.1 ? 1500 : 400)))
   globalThis.fetch = async (path, init) => {
     const answer = await fetch(path, init)
-    if (String(path).includes('/api/')) await aMoment()
+    if (String(path).includes('/api/')) await randomDelay()
     init?.signal?.throwIfAborted()
     return answer
   }
@@ -189,37 +194,37 @@ function delayNews(): void {
     set(this: MessagePort, hear: (event: MessageEvent) => void) {
       let last = Promise.resolve()
       set?.call(this, (event: MessageEvent) => {
-        last = last.then(aMoment).then(() => hear(event))
+        last = last.then(randomDelay).then(() => hear(event))
       })
     },
   })
 }
 
-/** The packaged browser prints nothing; an installed one would open its preview for every paper. */
-function printNothing(): void {
+/** Installed browsers would open a preview for each printout. */
+function disablePrinting(): void {
   globalThis.print = () => {}
 }
 
-/** Leaves a page undrawn on screen, which saves a third of its time. All that it shows can be read and pressed as before. */
-function leaveUndrawn(): void {
+/** Makes the page transparent, so that the browser need not paint it. This saves a third of the time. */
+function makeTransparent(): void {
   const sheet = new CSSStyleSheet()
   sheet.replaceSync('@media screen { html { opacity: 0 } }')
   document.adoptedStyleSheets.push(sheet)
 }
 
-/** Whoever takes a picture gets the page as users see it. */
-function drawForPictures(page: Page): void {
+/** Makes the page visible in screenshots. */
+function showInScreenshots(page: Page): void {
   const take = page.screenshot.bind(page)
   page.screenshot = (options) => take({ style: 'html { opacity: 1 !important }', ...options })
 }
 
-/** From now on time passes on a page only as far as a test lets it, however long the machine takes. */
+/** Stops the clock of a page. From then on, only the test advances it. */
 export async function holdClock({ clock }: Page): Promise<void> {
   await clock.install()
-  await clock.pauseAt(Date.now() + AHEAD_MS + 60_000)
+  await clock.pauseAt(Date.now() + CLOCK_OFFSET_MS + 60_000)
 }
 
-/** A page in a real browser, as large as the screens that pages are made for, and signed in if a user is named. */
+/** Opens a page in a browser window of its own, and signs in the user if there is one. */
 export async function openPage(url: string, userId?: string): Promise<Page> {
   if (!browser) {
     const launched = startBrowser()
@@ -232,11 +237,11 @@ export async function openPage(url: string, userId?: string): Promise<Page> {
     timezoneId: 'Africa/Cairo',
   })
   context.setDefaultTimeout(LONGEST_MS)
-  await context.addInitScript(moveClock, AHEAD_MS)
-  if (process.env.TEST_DELAYS) await context.addInitScript(delayNews)
-  await context.addInitScript(waitForAnswers, LONGEST_MS)
-  await context.addInitScript(printNothing)
-  await context.addInitScript(leaveUndrawn)
+  await context.addInitScript(setToday, CLOCK_OFFSET_MS)
+  if (process.env.TEST_DELAYS) await context.addInitScript(delayAnswersAndEvents)
+  await context.addInitScript(extendTimeouts, LONGEST_MS)
+  await context.addInitScript(disablePrinting)
+  await context.addInitScript(makeTransparent)
   if (userId) {
     const { user, company } = ctxOf(userId)
     const stored = { qorvelium_user: JSON.stringify(user), qorvelium_company: JSON.stringify(company) }
@@ -248,12 +253,12 @@ export async function openPage(url: string, userId?: string): Promise<Page> {
   const page = await context.newPage()
   const { clock } = page
   const install = clock.install.bind(clock)
-  clock.install = (options) => install({ time: Date.now() + AHEAD_MS, ...options })
-  keepRouting(page)
-  drawForPictures(page)
-  focusLists(page)
+  clock.install = (options) => install({ time: Date.now() + CLOCK_OFFSET_MS, ...options })
+  keepOneRoute(page)
+  showInScreenshots(page)
+  focusBeforeSelecting(page)
   watchPage(page)
-  page.on('pageerror', ({ stack, message }) => faults.push(stack ?? message))
+  page.on('pageerror', ({ stack, message }) => pageErrors.push(stack ?? message))
   await page.goto(url)
   return page
 }
