@@ -73,7 +73,7 @@ function isOwnAdmin({ session }: Ctx): boolean {
   return session.user.company_id === ownCompanyId()
 }
 
-/** Whether the user may change what all companies of this server share, such as the system roles. */
+/** Whether the user may change data that all companies of this server share, such as the system roles. */
 export const isInstallationAdmin = (ctx: Ctx): boolean =>
   Boolean(ctx.session?.user.is_super_admin) || isOwnAdmin(ctx)
 
