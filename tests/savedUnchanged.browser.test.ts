@@ -27,6 +27,8 @@ for (const change of [
 for (const { id } of db.all<{ id: string }>('SELECT id FROM boms')) syncBomCostToProduct(ctxOf(), id)
 
 const { url, api } = await startServer()
+// Otherwise the daily backup is due after 30 seconds, and adds a row to the audit trail while a form is being saved.
+await api('POST', 'storage/backup')
 // The first request for each of these creates rows.
 for (const path of ['leave-balances?year=2026', 'reports/income-statement'])
   await api('GET', `tenant/${path}`)
