@@ -60,7 +60,8 @@ const AMOUNTS = `${DIALOG} input[inputmode=decimal]:visible:enabled:not([readonl
 /**
  * Replaces each amount with the mouse: by a click and a digit, by pasting, and by another click and digit.
  */
-async function correctAmounts(page: Page, form: string): Promise<void> {
+async function correctAmounts(walker: Walker, form: string): Promise<void> {
+  const { page } = walker
   for (const [i, field] of (await page.locator(AMOUNTS).all()).entries()) {
     if ((await field.inputValue()) === '') continue
     const name = (await field.getAttribute('aria-label')) ?? (await field.getAttribute('id'))
@@ -69,15 +70,15 @@ async function correctAmounts(page: Page, form: string): Promise<void> {
       if (!pattern.test(value)) faults.push(`${form}: ${act} into ${name} gives ${value}`)
     }
     corrected.add(`${form}: ${name}`)
-    await field.click()
+    await walker.click(field)
     await page.keyboard.type('2')
     await expect(/^2$/, 'a click and a digit')
     await field.blur()
-    await field.click({ button: 'right' })
+    await walker.click(field, 'right')
     const pasted = String((i % 9) + 1)
     await page.keyboard.insertText(`${pasted} ج.م`)
     await expect(RegExp(`^${pasted}$`), 'a paste')
-    await field.click()
+    await walker.click(field)
     await page.keyboard.type('5')
     await expect(RegExp(`^(${pasted}5|5${pasted})$`), 'a second click and one more digit')
   }
@@ -191,7 +192,7 @@ async function tryForm(walker: Walker, form: string): Promise<void> {
     ),
   )
   await trySearches(page, form)
-  await correctAmounts(page, form)
+  await correctAmounts(walker, form)
   if ((await page.locator(SUBMIT).count()) > 0) await fillIn(walker, form)
 }
 
