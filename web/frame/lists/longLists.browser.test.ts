@@ -38,6 +38,14 @@ const countIs = (text: string) =>
 const firstNumber = () => page.locator('.list tbody td:first-child').first().textContent()
 const search = (text: string) => page.locator('.list input[type=search]').fill(text)
 
+/** Opens the list again, which then has only its latest rows. */
+async function reopenList(): Promise<void> {
+  await page.getByRole('tab', { name: 'مردودات المبيعات' }).click()
+  await page.locator('#count-badge-sales_invoices').waitFor({ state: 'detached' })
+  await page.getByRole('tab', { name: 'فواتير المبيعات' }).click()
+  await countIs('إجمالي: 1500')
+}
+
 /** Passes requests for older rows to `see`. */
 const onOlderRows = (see: (route: Route) => unknown) =>
   page.route('**/tenant/sales-invoices', (route) => {
@@ -110,8 +118,7 @@ it('opens a dialog without restyling the long list behind it', async () => {
 })
 
 it('searches all rows, even if the text changes while they load or an answer is lost', async () => {
-  await page.reload()
-  await countIs('إجمالي: 1500')
+  await reopenList()
   await onOlderRows((route) => route.abort())
   await search('INV-00')
   await page.getByRole('button', { name: 'إعادة المحاولة' }).waitFor()
@@ -142,14 +149,12 @@ it('ignores a search for blanks, also after a reload', async () => {
 })
 
 it('sorts and prints all rows, not only the loaded ones', async () => {
-  await page.reload()
-  await countIs('إجمالي: 1500')
+  // Since the last reload, only the latest rows are loaded.
   await page.selectOption('#sort-select-sales_invoices', 'total_amount')
   await page.waitForFunction(() => document.querySelector('.list tbody td')?.textContent === 'INV-0003-B')
   await page.selectOption('#sort-select-sales_invoices', 'invoice_date')
 
-  await page.reload()
-  await countIs('إجمالي: 1500')
+  await reopenList()
   await page.evaluate(() => {
     const printHtml = async (text: string) => {
       printed.push(text)
@@ -159,14 +164,12 @@ it('sorts and prints all rows, not only the loaded ones', async () => {
   })
   await page.getByRole('button', { name: 'طباعة', exact: true }).first().click()
   await page.waitForFunction(() => printed.length === 1)
-  const paper = await page.evaluate(() => printed[0] ?? '')
-  assert.equal(paper.match(/<td class="print-ordinal">\d/g)?.length, 1500)
+  const count = await page.evaluate(() => printed[0]?.match(/<td class="print-ordinal">\d/g)?.length)
+  assert.equal(count, 1500)
   await countIs('إجمالي: 1500')
 })
 
 it('keeps the visible rows in place when others are added above them', async () => {
-  await page.reload()
-  await countIs('إجمالي: 1500')
   const list = page.locator('.list .table-wrap')
   await list.evaluate((element) => element.scrollTo(0, 2000))
   const row = list.locator('tr', { hasText: 'INV-1450' })
@@ -190,14 +193,8 @@ it('restores the scroll position after returning from another tab or screen', as
   const list = page.locator('.list .table-wrap')
   const row = list.locator('tr', { hasText: 'INV-0100' })
   const place = async () => Math.round((await row.boundingBox())?.y ?? 0)
-  await page.reload()
-  await countIs('إجمالي: 1503')
-  // Older rows load while scrolling.
-  while ((await row.count()) === 0)
-    await list.evaluate(async (element) => {
-      element.scrollTo(0, element.scrollTop + 3000)
-      await new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn)))
-    })
+  await list.evaluate((element) => element.scrollTo(0, 0.93 * element.scrollHeight))
+  await row.waitFor()
   await row.scrollIntoViewIfNeeded()
   const before = await place()
   await page.getByRole('tab', { name: 'مردودات المبيعات' }).click()

@@ -85,7 +85,7 @@ async function refreshProducts(isLatest: () => boolean): Promise<void> {
   const { warehouseId, fiscalYearId } = state.filters
   const chosen = Object.entries({ warehouseId, fiscalYearId }).filter(([, value]) => value)
   // Tracked separately, because the filter lists are not part of the report.
-  latest(refreshProducts)
+  latest(refreshProducts, state.container, true)
   const answer = await callApi<Lists>('GET', `${PATH}/filter-options?${new URLSearchParams(chosen)}`)
   if (!answer.ok) return logUnanswered('Could not refresh dependent options:', answer)
   if (!isLatest()) return
