@@ -14,9 +14,7 @@ const KEYS: Record<string, [code: number, text?: string]> = {
   Enter: [13, '\r'],
   Escape: [27],
   ' ': [32, ' '],
-  ArrowUp: [38],
   ArrowDown: [40],
-  Backspace: [8],
   Delete: [46],
 }
 

@@ -1,87 +1,58 @@
 /**
- * Types and scans into forms at random while responses arrive late. Every run presses the same keys, because
- * the seeds are fixed. The speed of the machine doesn't matter, because the page sees simulated times.
+ * Types and scans into every kind of control in every form, in random order and while responses arrive late.
+ * Every run presses the same keys, because the seeds are fixed. The speed of the machine doesn't matter, because
+ * the page sees simulated times.
  */
-import assert from 'node:assert/strict'
 import type { Page, Route } from 'playwright-core'
 import { db } from '../src/db/connections.ts'
 import { createProduct } from '../src/stock/products/creation.ts'
-import { createInvoice } from '../src/trading/invoices/creation.ts'
-import { SIDES } from '../src/trading/sides.ts'
-import { fillCompanyWithLongTexts } from './companyWithLongTexts.ts'
-import { startServer } from './harness.ts'
+import { TODAY } from './company.ts'
 import { Keyboard, SHIFT, TYPING_MS } from './keyboard.ts'
-import { pick, seededNumbers } from './random.ts'
+import { CODE } from './pickers.ts'
+import { seededNumbers } from './random.ts'
 import { ctxOf } from './users.ts'
 import { waitForValue } from './waiting.ts'
-import { chooseListOptions, DIALOG, fillField, SUBMIT, type Walker, walkTabs } from './walk.ts'
-
-/** The number of random actions in a form, and in one with fields that choose records. */
-const ACTIONS_PER_FORM = 12
-const ACTIONS_WITH_CHOICES = 45
-/** A response is held back for this many key presses at most. */
-const MAX_DELAY_KEYS = 4
-/** Ends the loop over missing fields: no form requires more. */
-const MAX_FIELDS = 30
+import { DIALOG, SUBMIT, type Walker } from './walk.ts'
 
 /**
- * Codes of existing records, and one that no record has. The code of another product begins with that one,
- * but a form must not choose that product by itself.
+ * What a user does with each kind of control. Each control of a form gets each action once: more of them would
+ * run through the same code again.
  */
-const KNOWN_CODES = ['7077', '7088']
-const UNKNOWN_CODE = '7099'
+const ACTIONS: Record<string, readonly string[]> = {
+  picker: ['search', 'scan two', 'scan unknown', 'leave with text', 'leave empty'],
+  amount: ['scan'],
+  select: ['choose'],
+  checkbox: ['press'],
+  button: ['press'],
+}
+
+/** A response is held back for this many key presses at most. */
+const MAX_DELAY_KEYS = 4
+/** Ends the loop over refusals: no form has more of them one after another. */
+const MAX_REFUSALS = 15
+
+/**
+ * No product has this code. That of another product begins with it, but a form must not choose that product by
+ * itself.
+ */
+const UNKNOWN_CODE = '5099'
 const SIMILAR_PRODUCT = 'ظظظ'
 
 const ctx = ctxOf()
-const WAREHOUSES = () => db.all<{ id: string }>('SELECT id FROM warehouses').map(({ id }) => id)
 
 function addProduct(sku: string, name: string): void {
-  const warehouse_ids = WAREHOUSES()
+  const warehouses = db.all<{ id: string }>('SELECT id FROM warehouses WHERE is_active')
+  const warehouse_ids = warehouses.map(({ id }) => id)
   const goods = { warehouse_ids, warehouse_id: warehouse_ids[0], stock_quantity: 1000, cost_price: 5 }
   createProduct(ctx, { ...goods, sku, name, sale_price: 9, item_type: 'RAW_MATERIAL' })
 }
 
-function fillCompany(): void {
-  fillCompanyWithLongTexts()
-  for (const code of KNOWN_CODES) addProduct(code, `صنف ${code}`)
-  addProduct(`${UNKNOWN_CODE}1`, SIMILAR_PRODUCT)
-  for (const side of [SIDES.sales, SIDES.purchases])
-    for (const invoice_number of KNOWN_CODES)
-      createInvoice(ctx, side, {
-        invoice_number,
-        invoice_date: '2026-01-05',
-        auto_post: true,
-        items: [{ description: 'توصيل', quantity: 1, [side.rate]: 10 }],
-      })
-}
+/** Adds a product whose code begins with `UNKNOWN_CODE`. */
+export const addSimilarProduct = (): void => addProduct(`${UNKNOWN_CODE}1`, SIMILAR_PRODUCT)
 
 const NAMES = ['products', 'customers', 'suppliers', 'employees', 'accounts']
   .map((table) => `SELECT id, ${table === 'accounts' ? 'name_ar' : 'name'} AS name FROM ${table}`)
   .join(' UNION ALL ')
-
-/**
- * The actions of a user with their relative frequencies. Except for back, scan, go and search, they are
- * single keys.
- */
-const ACTION_FREQUENCIES = {
-  Tab: 5,
-  back: 1,
-  ' ': 3,
-  Enter: 2,
-  Escape: 1,
-  ArrowDown: 2,
-  ArrowUp: 1,
-  Backspace: 1,
-  Delete: 1,
-  ا: 1,
-  م: 1,
-  scan: 4,
-  go: 3,
-  search: 2,
-}
-const ACTIONS = Object.entries(ACTION_FREQUENCIES).flatMap(([action, often]) =>
-  Array<string>(often).fill(action),
-)
 
 /** Holds back responses for a number of key presses. */
 class LateAnswers {
@@ -133,11 +104,9 @@ interface Line {
 
 /** What a user sees of the open form. */
 interface View {
+  title: string
   /** The focused element if keys would not reach the form, else an empty text. */
   lost: string
-  /** Whether the focus is in the header or footer, where Enter would leave the form. */
-  isLeaving: boolean
-  hasOpenList: boolean
   /** The highlighted entry of an open list. */
   marked: string
   choices: Choice[]
@@ -159,9 +128,8 @@ const readForm = (page: Page): Promise<View | null> =>
     const valuesOf = (selector: string) =>
       [...box.querySelectorAll<HTMLInputElement>(selector)].map(({ value }) => value)
     return {
+      title: box.querySelector('.modal-title')?.textContent ?? '',
       lost: isUsable ? '' : `${focused.tagName}.${focused.className}`,
-      isLeaving: focused.matches('.modal-header *, .modal-footer *'),
-      hasOpenList: box.querySelector('.picker-list:not([hidden])') !== null,
       marked:
         box.querySelector('.picker-list:not([hidden]) [aria-selected=true] .picker-name')?.textContent ?? '',
       choices: [...box.querySelectorAll('.picker')].map((picker) => {
@@ -185,7 +153,70 @@ const readForm = (page: Page): Promise<View | null> =>
     }
   }, DIALOG)
 
-const faults: string[] = []
+/** Something to do in a control: "scan two: picker customer_id". */
+type Trial = string
+
+/**
+ * Focuses a random control with which something has not been done yet, as by a click. Returns what to do.
+ * Controls whose names differ only in a number or the id of a record count as one. So do all amounts in lines,
+ * and all others.
+ */
+const focusNext = (page: Page, done: readonly Trial[], random: number): Promise<Trial | undefined> =>
+  page.evaluate(
+    ({ body, actions, done, random }) => {
+      const controls = [...document.querySelectorAll<HTMLInputElement>(`${body} :is(input, select, button)`)]
+      const hasPicker = controls.some(({ role }) => role === 'combobox')
+      const kindOf = ({ role, inputMode, type, tagName }: HTMLInputElement): string => {
+        if (role === 'combobox') return 'picker'
+        // Without a picker, there is nothing to scan.
+        if (inputMode === 'decimal') return hasPicker ? 'amount' : ''
+        return type === 'checkbox' ? type : tagName.toLowerCase()
+      }
+      const trials = controls
+        .filter((control) => control.checkVisibility() && !control.disabled)
+        .flatMap((control) => {
+          const { name, id, title, textContent } = control
+          const kind = kindOf(control)
+          const isInLine = control.closest('tr') !== null
+          const text = (name || id || title || textContent).replace(/[\da-f]{12}$|\d+/g, '')
+          return (actions[kind] ?? []).map((action) => ({
+            control,
+            trial: `${action}: ${kind} ${kind === 'amount' ? isInLine : text}`,
+          }))
+        })
+        .filter(({ trial }) => !done.includes(trial))
+      // Buttons come last, because they may remove lines or lead to another form.
+      const inFields = trials.filter(({ control }) => !control.matches('button'))
+      const offered = inFields.length > 0 ? inFields : trials
+      const next = offered[random % offered.length]
+      next?.control.focus()
+      if (next?.control instanceof HTMLInputElement) next.control.select()
+      return next?.trial
+    },
+    { body: `${DIALOG} .modal-body`, actions: ACTIONS, done, random },
+  )
+
+/**
+ * Fills in all fields with an error, except for pickers: the first of them gets the focus. Returns the roles of
+ * the fields.
+ */
+const correctFields = (page: Page): Promise<(string | null)[]> =>
+  page.locator(`${DIALOG} [aria-invalid=true]`).evaluateAll((fields, today) => {
+    const values: Record<string, string> = { date: today, decimal: '1', email: 'a@example.com' }
+    for (const field of fields as HTMLInputElement[]) {
+      if (field.role === 'combobox') continue
+      if (field instanceof HTMLSelectElement) field.selectedIndex = field.length - 1
+      else field.value = values[field.inputMode || field.type] ?? 'نص'
+      for (const type of ['input', 'change']) field.dispatchEvent(new Event(type, { bubbles: true }))
+    }
+    const picker = fields.find(({ role }) => role === 'combobox') as HTMLInputElement | undefined
+    picker?.select()
+    return fields.map(({ role }) => role)
+  }, TODAY)
+
+export const typingFaults: string[] = []
+/** The forms that have sent a request. */
+export const sentForms = new Set<string>()
 
 /** Types into one form and checks what it shows. */
 class Typist {
@@ -196,9 +227,8 @@ class Typist {
   readonly #draw: (below: number) => number
   readonly #newCode: string
   #names = new Map<string, string>()
-  #done: string[] = []
+  #done: Trial[] = []
   readonly #recordedFaults = new Set<string>()
-  #hasPointedAtOther = false
 
   constructor(walker: Walker, form: string, keyboard: Keyboard, answers: LateAnswers, seed: number) {
     this.#walker = walker
@@ -206,68 +236,68 @@ class Typist {
     this.#keyboard = keyboard
     this.#answers = answers
     this.#draw = seededNumbers(seed)
-    this.#newCode = String(800_000 + seed)
+    this.#newCode = String(900_000 + seed)
   }
 
   /** Records each fault once, because it usually persists during the next actions. */
   #recordFault(fault: string): void {
     if (this.#recordedFaults.has(fault)) return
     this.#recordedFaults.add(fault)
-    faults.push(`${this.#form}: ${fault} after ${this.#done.slice(-6).join(', ')}`)
+    typingFaults.push(`${this.#form}: ${fault} after ${this.#done.slice(-6).join(', ')}`)
   }
 
-  /** Performs random actions and checks the form after each. Returns whether the form is still open. */
+  /** Does everything once and checks the form after each action. Returns whether the form is still open. */
   async type(): Promise<boolean> {
+    const { page } = this.#walker
     // Add a product while the form is open, as a colleague would.
     addProduct(this.#newCode, `صنف ${this.#newCode}`)
     this.#names = new Map(db.all<{ id: string; name: string }>(NAMES).map(({ id, name }) => [id, name]))
-    let before = await readForm(this.#walker.page)
-    const most = before?.choices.length ? ACTIONS_WITH_CHOICES : ACTIONS_PER_FORM
-    while (before && this.#done.length < most) {
-      await this.#performAction(before)
-      const after = await readForm(this.#walker.page)
-      if (after) this.#check(after, before)
-      before = after
+    let view = await readForm(page)
+    while (view) {
+      const trial = await focusNext(page, this.#done, this.#draw(1000))
+      if (!trial) break
+      this.#done.push(trial)
+      await this.#perform(trial.split(':')[0] ?? '')
+      const after = await readForm(page)
+      if (after) this.#check(after, view)
+      const isOtherForm = after !== null && after.title !== view.title
+      if (isOtherForm) await this.#keyboard.press('Escape')
+      view = isOtherForm ? await readForm(page) : after
     }
     await this.#settle()
-    return before !== null
+    return view !== null
   }
 
-  async #performAction({ isLeaving, hasOpenList, choices }: View): Promise<void> {
+  async #perform(action: string): Promise<void> {
     const keyboard = this.#keyboard
-    // Escape may only close a list here: leaving a form is tested elsewhere.
-    const actions = ACTIONS.filter(
-      (one) => (one !== 'Escape' || hasOpenList) && (choices.length > 0 || !['go', 'search'].includes(one)),
-    )
-    const action = isLeaving ? 'Tab' : pick(actions, this.#draw)
-    const codes = action === 'search' ? KNOWN_CODES : [...KNOWN_CODES, this.#newCode, UNKNOWN_CODE]
-    const code = pick(codes, this.#draw)
-    this.#done.push(action === 'scan' || action === 'search' ? `${action} ${code}` : action)
-    if (action === 'back') await keyboard.press('Tab', TYPING_MS, SHIFT)
-    else if (action === 'scan') await keyboard.scan(code)
-    else if (action === 'go') await this.#goToChoice(choices)
-    else if (action === 'search') await this.#search(code, choices)
-    else await keyboard.press(action)
-  }
-
-  /** Selects the text of a random field that chooses records, and returns the id of the field. */
-  async #goToChoice(choices: readonly Choice[]): Promise<string> {
-    const { field } = pick(choices, this.#draw)
-    await this.#walker.page.locator(`#${field}`).evaluate((input: HTMLInputElement) => input.select())
-    return field
+    if (action === 'search') await this.#search()
+    else if (action === 'scan') await keyboard.scan(CODE)
+    else if (action === 'scan two') for (const code of [CODE, this.#newCode]) await keyboard.scan(code)
+    else if (action === 'scan unknown') {
+      // Leave the field empty first: scans into a field with a choice take only products with exactly this code.
+      for (const key of ['Delete', 'Tab']) await keyboard.press(key)
+      await keyboard.press('Tab', TYPING_MS, SHIFT)
+      await keyboard.scan(UNKNOWN_CODE)
+    } else if (action === 'press') {
+      await keyboard.press(' ')
+      // A form that leads to another one takes no keys until that has opened.
+      await this.#settle()
+    } else {
+      await keyboard.press({ 'leave with text': 'م', 'leave empty': 'Delete' }[action] ?? 'ArrowDown')
+      await keyboard.press('Tab')
+    }
   }
 
   /** Highlights an entry while the list still shows earlier results, and takes it with the Enter key. */
-  async #search(code: string, choices: readonly Choice[]): Promise<void> {
+  async #search(): Promise<void> {
     const { page } = this.#walker
     const keyboard = this.#keyboard
-    const searched = await this.#goToChoice(choices)
+    const searched = await page.evaluate(() => document.activeElement?.id)
     await keyboard.press('ArrowDown')
     await this.#settle()
-    await keyboard.type(code)
+    await keyboard.type(CODE)
     await keyboard.press('ArrowDown')
     const pointed = await readForm(page)
-    if (pointed?.marked.includes(SIMILAR_PRODUCT)) this.#hasPointedAtOther = true
     await keyboard.press('Enter')
     await this.#settle()
     const taken = (await readForm(page))?.choices.find(({ field }) => field === searched)
@@ -280,27 +310,25 @@ class Typist {
     return this.#answers.rest(() => this.#walker.waitUntilLoaded())
   }
 
-  #check({ lost, marked, choices, lines, amounts }: View, before: View): void {
+  #check({ lost, choices, lines, amounts }: View, before: View): void {
     if (lost) this.#recordFault(`the focus is lost to ${lost}`)
-    const [action = '', code = ''] = this.#done.at(-1)?.split(' ') ?? []
-    if (action.startsWith('Arrow') && marked.includes(SIMILAR_PRODUCT)) this.#hasPointedAtOther = true
     for (const { field, text, id, isBeingTyped, isRefused } of choices) {
       const held = this.#names.get(id) ?? ''
       const isConsistent = id ? text.includes(held) : text === '' || isRefused
       if (!isBeingTyped && !isConsistent) this.#recordFault(`${field} shows "${text}" and holds "${held}"`)
-      if (held === SIMILAR_PRODUCT && !this.#hasPointedAtOther)
-        this.#recordFault(`${field} chooses a product that nobody entered`)
+      if (held === SIMILAR_PRODUCT) this.#recordFault(`${field} chooses a product that nobody entered`)
     }
-    const hasOther = lines.some(({ goods }) => goods === SIMILAR_PRODUCT)
-    if (hasOther && !this.#hasPointedAtOther) this.#recordFault('a line has a product that nobody entered')
+    if (lines.some(({ goods }) => goods === SIMILAR_PRODUCT))
+      this.#recordFault('a line has a product that nobody entered')
+    const isScan = this.#done.at(-1)?.startsWith('scan')
     const isOfGoods = choices.some(({ field }) => /prod/i.test(field))
-    const changed = amounts.find((amount) => amount.includes(code) && !before.amounts.includes(amount))
-    if (isOfGoods && action === 'scan' && changed)
-      this.#recordFault(`a scanned code changes an amount to ${changed}`)
+    const changed = amounts.find((amount) => amount.includes(CODE) && !before.amounts.includes(amount))
+    if (isScan && isOfGoods && changed) this.#recordFault(`a scanned code changes an amount to ${changed}`)
   }
 
   /** Checks that a request has the lines that the form shows. */
-  async compare(route: Route): Promise<void> {
+  async checkSent(route: Route): Promise<void> {
+    sentForms.add(this.#form)
     const { items }: { items?: SentItem[] } = route.request().postDataJSON() ?? {}
     const lines = (await readForm(this.#walker.page))?.lines ?? []
     if (!items || lines.length === 0) return
@@ -309,71 +337,57 @@ class Typist {
       const id = product_id ?? productId ?? raw_material_id
       return `${quantity} ${id ? this.#names.get(id) : `(${description})`}`
     })
-    if (`${sent}` !== `${shown}`) this.#recordFault(`sends ${sent} but shows ${shown}`)
+    // Invoices give a text to lines without one.
+    const isSame = shown.every((line, i) => line === sent[i] || line.endsWith('()'))
+    if (!isSame || sent.length !== shown.length) this.#recordFault(`sends ${sent} but shows ${shown}`)
   }
 
   /**
-   * Submits the form, filling in the fields that it leads to. Its button must not stay busy once a request
-   * has ended.
+   * Submits the form, correcting the fields that it refuses. Its button must not stay busy once a request has
+   * ended.
    */
-  async send(isSent: () => boolean): Promise<void> {
+  async send(): Promise<void> {
     const { page } = this.#walker
-    for (let fields = 0; fields < MAX_FIELDS && !isSent(); fields++) {
-      if (!(await page.locator(SUBMIT).count())) return
-      await page.locator(SUBMIT).last().focus()
+    const isBusy = async () => (await page.locator(`${SUBMIT}[aria-busy]`).count()) > 0
+    for (let refusals = 0; refusals < MAX_REFUSALS; refusals++) {
       await this.#walker.press(page.locator(SUBMIT).last())
-      const isBusy = async () => (await page.locator(`${SUBMIT}[aria-busy]`).count()) > 0
       await waitForValue(isBusy, false).catch(() => this.#recordFault('its button stays busy'))
-      if (await isBusy()) return
-      await this.#walker.waitUntilLoaded()
-      const field = page.locator(`${DIALOG} :is(input, select, textarea):focus`)
-      if (isSent() || !(await field.count())) return
-      await fillField(this.#walker, field)
-      await this.#walker.waitUntilLoaded()
+      if (sentForms.has(this.#form)) return
+      const corrected = await correctFields(page)
+      if (corrected.length === 0) return
+      if (corrected.includes('combobox')) await this.#chooseFirst()
     }
+  }
+
+  /** Replaces the text of the focused picker by its first entry. */
+  async #chooseFirst(): Promise<void> {
+    for (const key of ['Delete', 'ArrowDown']) await this.#keyboard.press(key)
+    await this.#walker.waitUntilLoaded()
+    for (const key of ['ArrowDown', 'Enter']) await this.#keyboard.press(key)
+    await this.#walker.waitUntilLoaded()
   }
 }
 
-const opened = new Set<string>()
-const sent = new Set<string>()
-
-async function typeIntoForms(walker: Walker, tab: string): Promise<void> {
-  const { page } = walker
+/** Types into the open form and sends it. */
+export async function typeIntoForm(walker: Walker, form: string): Promise<void> {
+  const { page, onWrite } = walker
+  if (!(await page.locator(`${DIALOG} .modal-body :is(input, select, textarea)`).count())) return
   const keyboard = await Keyboard.of(page)
   const answers = new LateAnswers(keyboard)
-  await walker.openDialogs(opened, async (kind) => {
-    if (!(await page.locator(`${DIALOG} .modal-body :is(input, select, textarea)`).count())) return
-    const form = `${tab}, ${kind}`
-    const seed = [...kind].reduce((sum, letter) => (sum * 31 + letter.charCodeAt(0)) % 99_991, 7) + 1
-    const typist = new Typist(walker, form, keyboard, answers, seed)
-    const { onWrite } = walker
-    walker.onWrite = async (route) => {
-      await typist.compare(route)
-      sent.add(form)
-      return onWrite(route)
-    }
-    await chooseListOptions(walker)
-    const draw = seededNumbers(seed)
-    const hold = async (route: Route) => {
-      if (route.request().method() === 'GET') await answers.holdBack(draw(MAX_DELAY_KEYS + 1))
-      await route.fallback()
-    }
-    await page.route('**/api/**', hold)
-    const isOpen = await typist.type()
-    await page.unroute('**/api/**', hold)
-    if (isOpen) await typist.send(() => sent.has(form))
-    walker.onWrite = onWrite
-  })
-}
-
-/**
- * Types and scans into the forms of the selected screens. Fails if a field shows another record than it
- * holds, if a form sends other lines than it shows, or if the focus is lost.
- */
-export async function testRandomTyping(isMeant: (screen: string) => boolean): Promise<void> {
-  fillCompany()
-  const { url } = await startServer()
-  await walkTabs(url, typeIntoForms, { isMeant })
-  assert.ok(sent.size > 10, `Too few forms were sent: ${[...sent]}`)
-  assert.deepEqual(faults, [])
+  const seed = [...form].reduce((sum, letter) => (sum * 31 + letter.charCodeAt(0)) % 99_991, 7) + 1
+  const typist = new Typist(walker, form, keyboard, answers, seed)
+  walker.onWrite = async (route) => {
+    await typist.checkSent(route)
+    return onWrite(route)
+  }
+  const draw = seededNumbers(seed)
+  const hold = async (route: Route) => {
+    if (route.request().method() === 'GET') await answers.holdBack(draw(MAX_DELAY_KEYS + 1))
+    await route.fallback()
+  }
+  await page.route('**/api/**', hold)
+  const isOpen = await typist.type()
+  await page.unroute('**/api/**', hold)
+  if (isOpen) await typist.send()
+  walker.onWrite = onWrite
 }
