@@ -9,6 +9,7 @@ import { LONGEST_MS } from './waiting.ts'
 declare const erpModules: Record<string, unknown>
 declare function closeModal(force: boolean): boolean
 declare function settled(): Promise<void>
+declare const refusedWrites: RefusedWrite[]
 
 /** The number of pages that share the work. Starting more of them takes longer than it saves. */
 const PARALLEL_PAGES = 2
@@ -45,6 +46,12 @@ export class Walker {
   /** Whether printouts open their windows. They take longer than all else, so only tests that read them need this. */
   opensWindows = false
 
+  /**
+   * Whether the page refuses all writes itself, without `onWrite`. The data cannot change then, so it also answers
+   * repeated reads from memory. Opening a dialog again takes half of the time.
+   */
+  isReadOnly = false
+
   constructor(url: string, page: Page) {
     this.#url = url
     this.page = page
@@ -61,9 +68,11 @@ export class Walker {
     await page.emulateMedia({ reducedMotion: 'reduce' })
     await page.addInitScript(isolatePage, LONGEST_MS)
     if (!this.opensWindows) await page.addInitScript(openNoWindows)
-    await page.route('**/api/**', (route) =>
-      route.request().method() === 'GET' ? route.fallback() : this.onWrite(route),
-    )
+    if (this.isReadOnly) await page.addInitScript(refuseWrites, REFUSAL)
+    else
+      await page.route('**/api/**', (route) =>
+        route.request().method() === 'GET' ? route.fallback() : this.onWrite(route),
+      )
     await page.goto(`${this.#url}/app${first}`)
     const links = page.locator('#sidebar-nav a')
     await links.first().waitFor({ state: 'attached' })
@@ -74,6 +83,14 @@ export class Walker {
   /** Waits until no request is running and all results are drawn. */
   waitUntilLoaded(): Promise<void> {
     return this.page.evaluate(() => settled())
+  }
+
+  /** Waits like `waitUntilLoaded`. Returns the writes that a read-only page has refused since the last call. */
+  takeRefusedWrites(): Promise<RefusedWrite[]> {
+    return this.page.evaluate(async () => {
+      await settled()
+      return refusedWrites.splice(0)
+    })
   }
 
   /** Clicks the last matching element, if there still is one. */
@@ -199,8 +216,9 @@ export class Walker {
   }
 }
 
-const refuse = (route: Route): Promise<void> =>
-  route.fulfill({ status: 400, json: { success: false, message: 'الآن لا.' } })
+const REFUSAL = { success: false, message: 'الآن لا.' }
+
+const refuse = (route: Route): Promise<void> => route.fulfill({ status: 400, json: REFUSAL })
 
 /**
  * Adds the function `settled` to a page, which waits for its requests. Disables live events, so that the page
@@ -227,7 +245,7 @@ function isolatePage(longestMs: number): void {
     const end = performance.now() + longestMs
     for (let quiet = 0; quiet < 5; quiet++) {
       await new Promise((next) => setTimeout(next))
-      const loading = [...document.querySelectorAll('[data-state=loading]')]
+      const loading = [...document.querySelectorAll('[data-state=loading], button[aria-busy=true]')]
       if (awaited > 0 || loading.some((card) => card.checkVisibility())) quiet = -1
       if (performance.now() > end) throw new Error(`${location.hash} is still loading.`)
     }
@@ -236,6 +254,26 @@ function isolatePage(longestMs: number): void {
     port = { postMessage() {} }
   }
   Object.assign(globalThis, { fetch: counted, settled: isSettled, SharedWorker: SilentWorker })
+}
+
+/** Refuses writes, keeps them in `refusedWrites`, and answers repeated reads from memory. */
+function refuseWrites(refusal: object): void {
+  const { fetch } = globalThis
+  const refused: RefusedWrite[] = []
+  const answers = new Map<string, Response>()
+  const ask = async (path: string, init: RequestInit = {}) => {
+    const { method = 'GET', headers, body } = init
+    if (method !== 'GET') {
+      refused.push({ method, path, body: typeof body === 'string' ? JSON.parse(body) : undefined })
+      return Response.json(refusal, { status: 400 })
+    }
+    // These requests depend on each other: each part of a long list continues the one before.
+    if (new Headers(headers).has('X-List-Version')) return fetch(path, init)
+    const answer = answers.get(path) ?? (await fetch(path, init))
+    answers.set(path, answer)
+    return Object.assign(answer.clone(), { blob: answer.blob })
+  }
+  Object.assign(globalThis, { fetch: ask, refusedWrites: refused })
 }
 
 /** Lets pages write their printouts into nothing. */
@@ -261,26 +299,28 @@ export async function chooseListOptions({ page }: Walker): Promise<void> {
 
 /** Fills in a valid value for the type of the field. */
 export async function fillField(walker: Walker, field: Locator): Promise<void> {
-  const { tag, type, role } = await field.evaluate((one: HTMLInputElement) => ({
-    tag: one.tagName,
-    type: one.inputMode || one.type,
-    role: one.role,
-  }))
-  if (role === 'combobox') {
-    await field.press('ArrowDown')
+  const { keyboard } = walker.page
+  const type = await field.evaluateAll(([element]) => {
+    const one = element as HTMLInputElement
+    one.focus()
+    return one.role ?? (one.inputMode || one.type)
+  })
+  if (type === 'combobox') {
+    await keyboard.press('ArrowDown')
     await walker.waitUntilLoaded()
-    await field.press('ArrowDown')
-    await field.press('Enter')
-  } else if (tag === 'SELECT') {
-    const values = await field.evaluate((list: HTMLSelectElement) =>
-      [...list.options].filter(({ disabled }) => !disabled).map((one) => one.value),
-    )
-    await field.selectOption(values.findLast(Boolean) ?? null)
+    await keyboard.press('ArrowDown')
+    await keyboard.press('Enter')
+  } else if (type === 'select-one') {
+    await field.evaluateAll(([element]) => {
+      const list = element as HTMLSelectElement
+      const usable = [...list.options].filter(({ disabled, value }) => value && !disabled)
+      list.value = usable.at(-1)?.value ?? ''
+      for (const event of ['input', 'change']) list.dispatchEvent(new Event(event, { bubbles: true }))
+    })
   } else if (type === 'checkbox') await field.check()
-  else
-    await field.fill(
-      { date: TODAY, time: '08:00', password: PASSWORD, decimal: '1', email: 'a@example.com' }[type] ?? 'نص',
-    )
+  else if (type === 'date') await field.fill(TODAY)
+  else if (type === 'time') await field.fill('08:00')
+  else await walker.fill(field, { password: PASSWORD, decimal: '1', email: 'a@example.com' }[type] ?? 'نص')
 }
 
 /** Signs a user in on a page that does not show the application yet. */
@@ -293,6 +333,13 @@ export const openWalker = async (url: string, userId = ADMIN): Promise<Walker> =
  */
 export const isTradeScreen = (screen: string): boolean =>
   /^#\/(dashboard|accounting|sales|purchasing)/.test(screen)
+
+/** A write that a page with `isReadOnly` has refused. */
+export interface RefusedWrite {
+  method: string
+  path: string
+  body: unknown
+}
 
 interface Walk {
   /** Runs in each page before it visits any screen. */
