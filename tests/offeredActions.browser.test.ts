@@ -1,6 +1,7 @@
 /** Pages offer each role only what the server lets it do. */
 import assert from 'node:assert/strict'
-import { describe, it } from 'node:test'
+import { it } from 'node:test'
+import { db } from '../src/db/connections.ts'
 import { PERMISSIONS, type Permission, roleRow, SYSTEM_ROLES } from '../src/db/permissionCatalogue.ts'
 import { insertRow } from '../src/db/rows.ts'
 import { generateFiscalYearPeriods } from '../src/ledger/fiscal/generation.ts'
@@ -11,8 +12,12 @@ import { SIDES } from '../src/trading/sides.ts'
 import { createPayment } from '../src/trading/vouchers/creation.ts'
 import { COMPANY, ctxOf, startServer, TODAY } from './harness.ts'
 import { waitForValue } from './waiting.ts'
-import { CONTROLS, type Control, DIALOG, openWalker, SCREEN, SUBMIT, type Walker } from './walk.ts'
+import { CONTROLS, type Control, DIALOG, openWalker, SCREEN, SUBMIT } from './walk.ts'
 import { SALT, STORE } from './workshop.ts'
+
+declare const erpModules: { resetFiscalRuntimeCaches(): void }
+declare function initApp(): Promise<void>
+declare function settled(): Promise<void>
 
 const ctx = ctxOf()
 // Without periods, accounting shows nothing but its setup.
@@ -31,72 +36,125 @@ for (const side of [SIDES.purchases, SIDES.sales]) {
   createReturn(ctx, side, { ...place, original_invoice_id: id, reason: 'تالف', lines })
 }
 
-/** A role that records attendance and has no other access to employee data. */
-const TIMEKEEPER = 'role_timekeeper'
-const ROLES = [...SYSTEM_ROLES.map((role) => roleRow(role).id), TIMEKEEPER]
-
-insertRow('roles', { id: TIMEKEEPER, company_id: COMPANY, name: 'مسجل الحضور', code: 'TIMEKEEPER' })
-for (const { id } of PERMISSIONS.filter(({ resource }) => resource === 'attendance'))
-  insertRow('role_permissions', { id: `rp_${id}`, role_id: TIMEKEEPER, permission_id: id })
-
-/** Adds a user who has only this role. */
-function addUserWithRole(role_id: string): string {
-  const id = `user_${role_id}`
-  insertRow('users', { id, company_id: COMPANY, name: id, username: id, email: id, status: 'ACTIVE' })
-  insertRow('user_roles', { id, user_id: id, role_id })
+/** Adds a role that has the matching permissions. */
+function addRole(id: string, fits: (permission: Permission) => boolean): string {
+  insertRow('roles', { id, company_id: COMPANY, name: id, code: id })
+  for (const permission of PERMISSIONS.filter(fits))
+    insertRow('role_permissions', { id: `${id}_${permission.id}`, role_id: id, permission_id: permission.id })
   return id
 }
 
-/** Adds a user with a new role that has the matching permissions. */
-function addUserWithPermissions(role: string, fits: (permission: Permission) => boolean): string {
-  insertRow('roles', { id: role, company_id: COMPANY, name: role, code: role })
-  for (const { id } of PERMISSIONS.filter(fits))
-    insertRow('role_permissions', { id: `rp_${role}_${id}`, role_id: role, permission_id: id })
-  return addUserWithRole(role)
-}
-
-const viewer = addUserWithPermissions('role_reader', ({ action }) => action === 'view')
+/** Records attendance and has no other access to employee data. */
+const TIMEKEEPER = addRole('timekeeper', ({ resource }) => resource === 'attendance')
+const VIEWER = addRole('viewer', ({ action }) => action === 'view')
 /** Writes documents, but may neither post them nor add products. */
-const drafter = addUserWithPermissions(
-  'role_drafter',
+const DRAFTER = addRole(
+  'drafter',
   ({ id, action }) => ['view', 'create', 'edit'].includes(action) && id !== 'inventory.product.create',
 )
+const [ADMINISTRATOR = '', ...OTHER_ROLES] = [...SYSTEM_ROLES.map((role) => roleRow(role).id), TIMEKEEPER]
 
-const { url } = await startServer()
+/** The user of the only page, whose role the tests change. */
+const USER = 'user_with_changing_role'
+insertRow('users', {
+  id: USER,
+  company_id: COMPANY,
+  name: USER,
+  username: USER,
+  email: USER,
+  status: 'ACTIVE',
+})
+insertRow('user_roles', { id: USER, user_id: USER, role_id: ADMINISTRATOR })
+
+const { url, api } = await startServer()
+const walker = await openWalker(url, USER)
+const { page } = walker
+const screensOfAdministrator = await walker.openApplication()
+// Writes may reach the server. To intercept them, the driver would have to pass on all other requests as well.
+await page.unrouteAll()
+
+/** Starts the application anew for a user with this role. Returns the addresses in the sidebar. */
+async function changeRole(role: string): Promise<string[]> {
+  db.run('UPDATE user_roles SET role_id = ? WHERE user_id = ?', role, USER)
+  return page.evaluate(async () => {
+    erpModules.resetFiscalRuntimeCaches()
+    await initApp()
+    await settled()
+    return [...document.querySelectorAll<HTMLAnchorElement>('#sidebar-nav a')].map(({ hash }) => hash)
+  })
+}
 
 /** Presses all matching controls, one after the other. */
-async function pressMatching(walker: Walker, selector: string): Promise<void> {
-  const offered = walker.page.locator(selector)
+async function pressMatching(selector: string): Promise<void> {
+  const offered = page.locator(selector)
   for (let i = 0; i < (await offered.count()); i++) {
     await walker.press(offered.nth(i))
     await walker.returnToTab()
   }
 }
 
-// Limited, because more pages at once would time out on a busy machine.
-describe('pages offer only what the server allows', { concurrency: 4 }, () => {
-  for (const role of ROLES)
-    it(`to ${role}`, async () => {
-      const walker = await openWalker(url, addUserWithRole(role))
-      const { page } = walker
-      const refusals: string[] = []
-      page.on('response', (answer) => {
-        if (answer.status() === 403) refusals.push(`${page.url()}: ${answer.url()}`)
-      })
-      walker.onWrite = (route) => route.continue()
-      for (const screen of await walker.openApplication()) {
-        await walker.visitTabs(screen, () =>
-          pressMatching(walker, '.view tbody tr:first-child [data-act-click*=Modal]'),
-        )
-        await pressMatching(walker, '.view .workspace-actions button')
-      }
-      assert.deepEqual(refusals, [])
-      await page.context().close()
-    })
+/**
+ * Opens a screen and its parts: each tab with the dialogs for its first row, then the dialogs of the screen's head.
+ * `enter` is called before each part, and returns whether to open it.
+ */
+async function openScreen(screen: string, enter: (part: string) => boolean): Promise<void> {
+  const openDialogs = () => pressMatching('.view tbody tr:first-child [data-act-click*=Modal]')
+  await walker.visitTabs(screen, openDialogs, enter)
+  if (enter('head')) await pressMatching('.view .workspace-actions button')
+}
+
+/** Whether the server refuses the user one of these requests. */
+async function isAnyRefused(requests: Iterable<string>): Promise<boolean> {
+  for (const request of requests) {
+    const [method = '', path = ''] = request.split(' ')
+    const { status } = await api(method, path, method === 'GET' ? undefined : {}, USER)
+    if (status === 403) return true
+  }
+  return false
+}
+
+/**
+ * An administrator opens everything. The other roles open only those parts of screens for which the server refuses them one
+ * of the administrator's requests. Elsewhere their pages have nothing to ask for that they may not read.
+ */
+it('pages offer each role only what the server allows', async () => {
+  let sent = new Set<string>()
+  page.on('request', (request) => {
+    const [, path] = request.url().split('/api/')
+    if (path) sent.add(`${request.method()} ${path}`)
+  })
+  const refusals: string[] = []
+  page.on('response', (answer) => {
+    if (answer.status() === 403) refusals.push(`${page.url()}: ${answer.url()}`)
+  })
+
+  const requestsOf = new Map<string, Map<string, Set<string>>>()
+  for (const screen of screensOfAdministrator) {
+    const parts = new Map<string, Set<string>>()
+    const enter = (part: string) => {
+      sent = new Set()
+      parts.set(part, sent)
+      return true
+    }
+    enter('before the first tab')
+    await openScreen(screen, enter)
+    requestsOf.set(screen, parts)
+    // Otherwise the next screen would use the lists that this one has loaded.
+    await page.evaluate(() => dispatchEvent(new Event('accounting:data-mutated')))
+  }
+
+  for (const role of OTHER_ROLES)
+    for (const screen of await changeRole(role)) {
+      const refused = new Set<string>()
+      for (const [part, requests] of requestsOf.get(screen) ?? [])
+        if (await isAnyRefused(requests)) refused.add(part)
+      if (refused.size > 0) await openScreen(screen, (part) => refused.has(part))
+    }
+  assert.deepEqual(refusals, [])
 })
 
 /** Presses each kind of control on all pages, and in the dialogs that open. */
-async function pressAll(walker: Walker, pressed: (what: string) => Promise<unknown>): Promise<void> {
+async function pressAll(screens: string[], pressed: (what: string) => Promise<unknown>): Promise<void> {
   const known = new Set<string>()
   const isNew = ({ kind, state }: Control) => {
     const count = known.size
@@ -110,7 +168,7 @@ async function pressAll(walker: Walker, pressed: (what: string) => Promise<unkno
     }
     return false
   }
-  for (const screen of await walker.openApplication())
+  for (const screen of screens)
     await walker.visitTabs(screen, async (tab) => {
       for await (const { kind, press } of walker.eachControl(`${SCREEN} ${CONTROLS}`, isNew))
         for (let isMore = true; isMore; ) {
@@ -123,40 +181,38 @@ async function pressAll(walker: Walker, pressed: (what: string) => Promise<unkno
 }
 
 it('offers nothing that writes or is refused to a user who may only view', async () => {
-  const walker = await openWalker(url, viewer)
-  const { page } = walker
   const faults: string[] = []
-  let last = ''
-  walker.onWrite = (route) => {
-    const url = route.request().url()
+  const writes: string[] = []
+  page.on('request', (request) => {
     // All users may arrange their own dashboard.
-    if (!url.endsWith('/dashboard/preferences')) faults.push(`${last}: ${url}`)
-    return route.abort()
-  }
-  await pressAll(walker, async (what) => {
-    last = what
-    const refusals = page.locator('.toast', { hasText: 'لا تمتلك الصلاحية' })
-    if ((await refusals.count()) > 0) faults.push(`${what}: refused`)
-    await refusals.evaluateAll((toasts) => {
-      for (const toast of toasts) toast.remove()
-    })
+    if (request.method() !== 'GET' && !request.url().endsWith('/dashboard/preferences'))
+      writes.push(request.url())
+  })
+  await pressAll(await changeRole(VIEWER), async (what) => {
+    const toasts = await page.locator('.toast').evaluateAll((all) =>
+      all.map((toast) => {
+        toast.remove()
+        return toast.textContent
+      }),
+    )
+    const refusals = toasts.filter((text) => text?.includes('لا تمتلك الصلاحية'))
+    faults.push(...[...writes.splice(0), ...refusals].map((fault) => `${what}: ${fault}`))
   })
   assert.deepEqual(faults, [])
 })
 
 it('offers only to save a draft to a user who may not post', async () => {
-  const walker = await openWalker(url, drafter)
+  await changeRole(DRAFTER)
   for (const [screen, calls] of [
     ['#/sales', ['openCreateSalesInvoiceModal', 'openCreateSalesReturnModal']],
     ['#/purchasing', ['openCreatePurchaseInvoiceModal', 'openCreatePurchaseReturnModal']],
     ['#/inventory', ['openStockReceiptModal', 'openStockIssueModal']],
     ['#/accounting', ['openAddOpeningJournalEntryModal', 'openAddAdjustmentJournalEntryModal']],
   ] as const) {
-    if (screen === '#/sales') await walker.openApplication()
     await walker.open(screen)
     for (const call of calls) {
-      await walker.press(walker.page.locator(`${SCREEN} [data-act-click*=${call}]`))
-      const labels = await walker.page.locator(SUBMIT).allInnerTexts()
+      await walker.press(page.locator(`${SCREEN} [data-act-click*=${call}]`))
+      const labels = await page.locator(SUBMIT).allInnerTexts()
       assert.deepEqual(
         [call, labels.length, labels.every((label) => label.includes('مسودة'))],
         [call, 1, true],
@@ -167,13 +223,9 @@ it('offers only to save a draft to a user who may not post', async () => {
 })
 
 it('tells a user who finds no product and may not add one whom to ask', async () => {
-  const walker = await openWalker(url, drafter)
-  await walker.openApplication()
+  await changeRole(DRAFTER)
   await walker.open('#/sales')
-  await walker.press(walker.page.locator(`${SCREEN} [data-act-click*=openCreateSalesInvoiceModal]`))
-  await walker.page.locator('#sinv-product-search').fill('شيء لا يبيعه أحد')
-  await waitForValue(
-    () => walker.page.locator('.picker-empty').allInnerTexts(),
-    /اطلب إضافة الصنف من مدير الشركة/,
-  )
+  await walker.press(page.locator(`${SCREEN} [data-act-click*=openCreateSalesInvoiceModal]`))
+  await page.locator('#sinv-product-search').fill('شيء لا يبيعه أحد')
+  await waitForValue(() => page.locator('.picker-empty').allInnerTexts(), /اطلب إضافة الصنف من مدير الشركة/)
 })

@@ -152,18 +152,26 @@ export class Walker {
     }, this.#address)
   }
 
-  /** Opens a screen and calls `visit` on each of its tabs. */
-  async visitTabs(screen: string, visit: (name: string) => unknown = () => {}): Promise<void> {
-    const { page } = this
+  /** Opens a screen and calls `visit` on each of its tabs, or on those that are meant. */
+  async visitTabs(
+    screen: string,
+    visit: (name: string) => unknown = () => {},
+    isMeant: (name: string) => boolean = () => true,
+  ): Promise<void> {
     await this.open(screen)
-    const tabs = page.locator('.view .tab')
-    const count = await tabs.count()
-    for (let i = 0; i < Math.max(count, 1); i++) {
-      const tab = count > 0 ? tabs.nth(i) : undefined
-      // One tab is open from the start.
-      if (tab && (await tab.getAttribute('aria-selected')) !== 'true') await this.press(tab)
-      this.#address = await page.evaluate(() => location.hash)
-      await visit(`${screen} ${(await tab?.textContent()) ?? ''}`.trim())
+    const tabs = this.page.locator('.view .tab')
+    const labels = await tabs.allTextContents()
+    for (const [i, label] of (labels.length > 0 ? labels : ['']).entries()) {
+      const name = `${screen} ${label}`.trim()
+      if (!isMeant(name)) continue
+      this.#address = await tabs.evaluateAll(async (all, i) => {
+        const tab = all[i] as HTMLElement | undefined
+        // One tab is open from the start.
+        if (tab && tab.ariaSelected !== 'true') tab.click()
+        await settled()
+        return location.hash
+      }, i)
+      await visit(name)
     }
   }
 

@@ -9,6 +9,7 @@ import { generateId, sha256 } from '../../src/access/passwords.ts'
 import { platformInquiriesDb } from '../../src/db/central.ts'
 import { appPaths } from '../../src/db/paths.ts'
 import { insertRow } from '../../src/db/rows.ts'
+import { leaveOutApplication, openedCompany } from '../../tests/emptyApplication.ts'
 import { ADMIN, openPage, startServer } from '../../tests/harness.ts'
 import { waitForValue } from '../../tests/waiting.ts'
 
@@ -112,6 +113,7 @@ test('a missing installer leads to the sign-in on the computer of the server, an
 
 test('a visitor signs up with the default settings, and is told what is missing in his form', async () => {
   const page = await openPage(`${url}/register`)
+  await leaveOutApplication(page)
   const next = page.locator('section:not([hidden]) [type=submit]')
   const fill = async (fields: Record<string, string>) => {
     for (const [id, text] of Object.entries(fields)) await page.locator(`#${id}`).fill(text)
@@ -126,8 +128,7 @@ test('a visitor signs up with the default settings, and is told what is missing 
   await alert(page, 'يرجى إدخال اسم الشركة أو المؤسسة.')
   await fill({ 'company-name': 'شركة السهل' })
   await next.click()
-  await page.waitForURL('**/app/dashboard')
-  await page.locator('#sidebar-company-name', { hasText: 'شركة السهل' }).waitFor()
+  assert.equal(await openedCompany(page), 'شركة السهل')
 })
 
 test('a forgotten password is replaced with a valid token only', async () => {
@@ -160,8 +161,11 @@ test('a forgotten password is replaced with a valid token only', async () => {
 test('an installer arrives complete although chunks and answers get lost', async () => {
   const page = await openPage(`${url}/upload-installer`)
   await page.clock.install()
-  const choose = (name: string, buffer: Buffer) =>
-    page.locator('#fileInput').setInputFiles({ name, mimeType: 'application/zip', buffer })
+  const choose = (name: string, content: Buffer) => {
+    const path = join(appPaths().home, name)
+    writeFileSync(path, content)
+    return page.locator('#fileInput').setInputFiles(path)
+  }
   await choose('empty.zip', Buffer.alloc(0))
   await alert(page, 'الملف المختار فارغ.')
   await waitForValue(() => page.locator('#uploadBtn').isDisabled(), true)
@@ -192,9 +196,9 @@ test('the reference page draws all its samples, and none is wider than the page'
   page.on('response', (response) => {
     if (response.status() >= 400) faults.push(`${response.status()} ${response.url()}`)
   })
+  await page.goto(`${url}/kit`, { waitUntil: 'networkidle' })
   for (const width of [1366, 390]) {
     await page.setViewportSize({ width, height: 860 })
-    await page.goto(`${url}/kit`, { waitUntil: 'networkidle' })
     const { empty, excess } = await page.evaluate(() => ({
       empty: [...document.querySelectorAll('.sections [id]:not(iframe, input, textarea, [hidden])')]
         .filter(({ childNodes }) => childNodes.length === 0)

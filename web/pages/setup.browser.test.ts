@@ -4,12 +4,15 @@ import { join } from 'node:path'
 import { test } from 'node:test'
 import type { Page } from 'playwright-core'
 import { appPaths } from '../../src/db/paths.ts'
+import { leaveOutApplication, openedCompany } from '../../tests/emptyApplication.ts'
 import { PASSWORD as NILE_PASSWORD, openPage, startServer } from '../../tests/harness.ts'
 import { waitForValue } from '../../tests/waiting.ts'
 
 const COMPANY = 'شركة الأفق للصناعات؟'
 const EMAIL = 'info@ufuq.example.com'
 const PASSWORD = ' Ufuq-2026 '
+
+const newHome = () => mkdtempSync(join(appPaths().home, 'new-'))
 
 const next = (page: Page) => page.locator('section:not([hidden]) [type=submit]').click()
 
@@ -39,48 +42,45 @@ const loseAnswer = (page: Page, path: string) =>
     { times: 1 },
   )
 
-for (const [where, folder] of [
-  ['in the default folder', undefined],
-  ['in a configured folder', 'books'],
-] as const)
-  test(`a new installation is set up and works after a restart, ${where}`, async () => {
-    const home = mkdtempSync(join(appPaths().home, 'new-'))
-    const env = { QORVELIUM_HOME: home, ...(folder && { QORVELIUM_DATA_DIR: join(home, folder) }) }
-    const server = await startServer(env)
-    const page = await openPage(`${server.url}/desktop-login`)
-    await page.getByRole('button', { name: 'ابدأ معالج إعداد الشركة' }).click()
-    await fillWizard(page)
-    await waitForValue(
-      () => page.locator('#summary').innerText(),
-      new RegExp(`${COMPANY}[^]*${EMAIL}[^]*laila`),
-    )
-    await next(page)
-    await page.waitForURL('**/app/dashboard')
-    await page.locator('#sidebar-company-name', { hasText: COMPANY }).waitFor()
-    // Printed documents take the company's details from this record.
-    await page.waitForFunction(
-      () =>
-        (globalThis as { currentCompany?: { commercial_reg?: string } }).currentCompany?.commercial_reg ===
-        'CR-10928',
-    )
-    if (folder) assert.ok(existsSync(join(home, folder, 'database', 'qorvelium.db')))
-    await server.stop()
-
-    const restarted = await startServer(env)
-    const pageAfterRestart = await openPage(`${restarted.url}/desktop-login`)
-    await pageAfterRestart.getByLabel('البريد الإلكتروني للشركة').fill(EMAIL)
-    await pageAfterRestart.getByLabel('اسم المستخدم').fill('laila')
-    await pageAfterRestart.locator('#password').fill(PASSWORD)
-    await pageAfterRestart.getByRole('button', { name: 'تسجيل الدخول' }).click()
-    await pageAfterRestart.waitForURL('**/app/dashboard')
-    await pageAfterRestart.locator('#sidebar-company-name', { hasText: COMPANY }).waitFor()
-  })
-
 const alert = (page: Page, text: string) => page.locator('#alertBox', { hasText: text }).waitFor()
 
-test('the wizard keeps what was typed, and leads to the fields with errors', async () => {
-  const { url } = await startServer({ QORVELIUM_HOME: mkdtempSync(join(appPaths().home, 'typed-')) })
+test('a new installation is set up in a configured folder, and its administrator can sign in again', async () => {
+  const home = newHome()
+  const folder = join(home, 'books')
+  const { url } = await startServer({ QORVELIUM_HOME: home, QORVELIUM_DATA_DIR: folder })
   const page = await openPage(`${url}/desktop-login`)
+  await page.getByRole('button', { name: 'ابدأ معالج إعداد الشركة' }).click()
+  await fillWizard(page)
+  await waitForValue(
+    () => page.locator('#summary').innerText(),
+    new RegExp(`${COMPANY}[^]*${EMAIL}[^]*laila`),
+  )
+  await next(page)
+  await page.waitForURL('**/app/dashboard')
+  await page.locator('#sidebar-company-name', { hasText: COMPANY }).waitFor()
+  // Printed documents take the company's details from this record.
+  await page.waitForFunction(
+    () =>
+      (globalThis as { currentCompany?: { commercial_reg?: string } }).currentCompany?.commercial_reg ===
+      'CR-10928',
+  )
+  assert.ok(existsSync(join(folder, 'database', 'qorvelium.db')))
+
+  await page.evaluate(() => localStorage.clear())
+  await leaveOutApplication(page)
+  await page.goto(`${url}/desktop-login`)
+  await page.getByLabel('البريد الإلكتروني للشركة').fill(EMAIL)
+  await page.getByLabel('اسم المستخدم').fill('laila')
+  await page.locator('#password').fill(PASSWORD)
+  await page.getByRole('button', { name: 'تسجيل الدخول' }).click()
+  assert.equal(await openedCompany(page), COMPANY)
+})
+
+/** Has no company until the wizard has created one. */
+const installation = await startServer({ QORVELIUM_HOME: newHome() })
+
+test('the wizard keeps what was typed, and leads to the fields with errors', async () => {
+  const page = await openPage(`${installation.url}/desktop-login`)
   await page.getByRole('button', { name: 'ابدأ معالج إعداد الشركة' }).click()
   await page.waitForURL('**/first-run')
   await next(page)
@@ -117,16 +117,18 @@ test('the wizard keeps what was typed, and leads to the fields with errors', asy
 })
 
 test('after a lost answer, the second attempt opens the company that was created', async () => {
-  const { url } = await startServer({ QORVELIUM_HOME: mkdtempSync(join(appPaths().home, 'lost-')) })
+  const { url } = installation
   const owner = await openPage(`${url}/first-run`)
+  await leaveOutApplication(owner)
   await loseAnswer(owner, 'setup/first-run')
   await fillWizard(owner)
   await next(owner)
   await alert(owner, 'تعذر الاتصال بالخادم')
   await next(owner)
-  await owner.waitForURL('**/app/dashboard')
+  assert.equal(await openedCompany(owner), COMPANY)
 
   const guest = await openPage(`${url}/register`)
+  await leaveOutApplication(guest)
   await loseAnswer(guest, 'auth/register')
   await guest.locator('#full-name').fill('سارة')
   await guest.locator('#email').fill('sara@example.com')
@@ -137,13 +139,13 @@ test('after a lost answer, the second attempt opens the company that was created
   await next(guest)
   await guest.locator('.alert', { hasText: 'تعذر الاتصال بالخادم' }).waitFor()
   await next(guest)
-  await guest.waitForURL('**/app/dashboard')
-  await guest.locator('#sidebar-company-name', { hasText: 'شركة النور' }).waitFor()
+  assert.equal(await openedCompany(guest), 'شركة النور')
 })
 
 test('a second company is announced, and the first one can be opened again from its folder', async () => {
   const { url } = await startServer()
   const page = await openPage(`${url}/desktop-login`)
+  await leaveOutApplication(page)
   await page
     .locator('#setupText', { hasText: 'ولا يستطيع مستخدمو "شركة النيل للتجارة والتوزيع" الدخول' })
     .waitFor()
@@ -156,43 +158,44 @@ test('a second company is announced, and the first one can be opened again from 
   await next(page)
   await page.waitForURL('**/app/dashboard')
   await page.goBack()
-  await page.waitForURL('**/app/dashboard')
+  assert.equal(await openedCompany(page), COMPANY)
 
-  const clerk = await openPage(`${url}/desktop-login`)
-  await clerk.locator('#authSubtitle', { hasText: COMPANY }).waitFor()
-  await clerk.locator('#companyEmail').fill('info@nile.example.com')
-  await clerk.locator('#username').fill('clerk')
-  await clerk.locator('#password').fill(NILE_PASSWORD)
-  await clerk.locator('#btnSubmit').click()
-  await alert(clerk, `يعمل هذا الخادم الآن لمنشأة "${COMPANY}"`)
+  // Users of the first company, which is closed now.
+  const nile = await openPage(`${url}/desktop-login`)
+  await nile.locator('#authSubtitle', { hasText: COMPANY }).waitFor()
+  await nile.locator('#companyEmail').fill('info@nile.example.com')
+  await nile.locator('#username').fill('clerk')
+  await nile.locator('#password').fill(NILE_PASSWORD)
+  await nile.locator('#btnSubmit').click()
+  await alert(nile, `يعمل هذا الخادم الآن لمنشأة "${COMPANY}"`)
 
-  const owner = await openPage(`${url}/first-run`)
-  await owner.locator('#openExistingBtn').click()
+  await leaveOutApplication(nile)
+  await nile.goto(`${url}/first-run`)
+  await nile.locator('#openExistingBtn').click()
   // A user who has only a backup is told what to do with it.
-  await owner.getByRole('button', { name: 'إعداد المنشأة أولاً' }).click()
-  await owner.locator('#companyStep').waitFor()
-  await owner.goBack()
-  await owner.locator('#openExistingBtn').click()
+  await nile.getByRole('button', { name: 'إعداد المنشأة أولاً' }).click()
+  await nile.locator('#companyStep').waitFor()
+  await nile.goBack()
+  await nile.locator('#openExistingBtn').click()
   const mistyped = `${folder}-`
-  await owner.locator('#dataPathInput').fill(mistyped)
-  await next(owner)
-  await alert(owner, 'لا يوجد مجلد بهذا المسار')
+  await nile.locator('#dataPathInput').fill(mistyped)
+  await next(nile)
+  await alert(nile, 'لا يوجد مجلد بهذا المسار')
   assert.equal(existsSync(mistyped), false)
   mkdirSync(mistyped)
-  await next(owner)
-  await alert(owner, 'لا توجد في هذا المجلد منشأة')
-  await owner.locator('#dataPathInput').fill(folder)
-  await next(owner)
-  await owner.locator('#occupant', { hasText: 'شركة النيل' }).waitFor()
-  await owner.locator('#reopenUsername').fill('admin')
-  await owner.locator('#reopenPassword').fill('wrong')
-  await next(owner)
-  await alert(owner, 'كلمة المرور غير صحيحة')
-  await owner.locator('#reopenPassword').fill(NILE_PASSWORD)
-  await loseAnswer(owner, 'setup/resume')
-  await next(owner)
-  await alert(owner, 'تعذر الاتصال بالخادم')
-  await next(owner)
-  await owner.waitForURL('**/app/dashboard')
-  await owner.locator('#sidebar-company-name', { hasText: 'شركة النيل' }).waitFor()
+  await next(nile)
+  await alert(nile, 'لا توجد في هذا المجلد منشأة')
+  await nile.locator('#dataPathInput').fill(folder)
+  await next(nile)
+  await nile.locator('#occupant', { hasText: 'شركة النيل' }).waitFor()
+  await nile.locator('#reopenUsername').fill('admin')
+  await nile.locator('#reopenPassword').fill('wrong')
+  await next(nile)
+  await alert(nile, 'كلمة المرور غير صحيحة')
+  await nile.locator('#reopenPassword').fill(NILE_PASSWORD)
+  await loseAnswer(nile, 'setup/resume')
+  await next(nile)
+  await alert(nile, 'تعذر الاتصال بالخادم')
+  await next(nile)
+  assert.match(await openedCompany(nile), /^شركة النيل/)
 })

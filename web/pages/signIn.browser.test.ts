@@ -5,6 +5,7 @@ import { pathToFileURL } from 'node:url'
 import type { Page } from 'playwright-core'
 import { pairingCodeOf } from '../../core/pairing.ts'
 import { getSession } from '../../src/access/sessions.ts'
+import { leaveOutApplication } from '../../tests/emptyApplication.ts'
 import { ADMIN, signIn as newSession, openPage, PASSWORD, startServer } from '../../tests/harness.ts'
 import { waitForValue } from '../../tests/waiting.ts'
 import type { DesktopBridge, NetworkConfig } from '../kit/index.ts'
@@ -23,6 +24,7 @@ const alert = (page: Page, text: string) => page.locator('.alert', { hasText: te
 
 test('the sign-in page shows what is wrong, and remembers the user as long as he wants', async () => {
   const page = await openPage(`${url}/desktop-login?expired=1`)
+  await leaveOutApplication(page)
   await alert(page, 'انتهت صلاحية الجلسة')
   await page.locator('#username').fill('   ')
   await page.locator('#btnSubmit').click()
@@ -215,6 +217,7 @@ test('a host with a company asks before it becomes a workstation, and shows its 
 
 test('the desktop window does not let the next person continue the session of the previous user', async () => {
   const page = await openPage(`${url}/forgot-password`)
+  await leaveOutApplication(page)
   /** Opens the sign-in page in one run of the program, while a session is still stored. */
   const openSignInPage = async (run: string, isRemembered: boolean, query = '') => {
     await page.addInitScript((given) => {

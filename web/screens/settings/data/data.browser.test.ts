@@ -10,19 +10,58 @@ import { ADMIN, OTHER_ADMIN, openPage, startServer, type TestServer } from '../.
 import { waitForValue, waitUntil } from '../../../../tests/waiting.ts'
 
 let server: TestServer
+/** Most tests share this page, because starting the application takes longer than they do. */
+let page: Page
 
 before(async () => {
   fillRealisticYear()
   server = await startServer()
+  page = await openPage(`${server.url}/app#/apps`, ADMIN)
 })
 
-const open = (address: string, userId = ADMIN) => openPage(`${server.url}/app#/settings/${address}`, userId)
-const tab = (page: Page, name: string) => page.getByRole('tab', { name }).click()
-const toast = (page: Page, text: string) => page.locator('.toast', { hasText: text }).waitFor()
+/** Opens a screen of the shared page anew, even if it is already open. */
+async function open(address: string): Promise<void> {
+  for (const screen of ['apps', `settings/${address}`]) await page.goto(`${server.url}/app#/${screen}`)
+}
+
+const tab = (name: string) => page.getByRole('tab', { name }).click()
+const toast = (text: string) => page.locator('.toast', { hasText: text }).waitFor()
 const refusal = (message: string, more = {}) => ({ status: 500, json: { success: false, message, ...more } })
 
+// The first test, because the page remembers the result of the check.
+it('shows the database at once, and the result of its integrity check when it arrives', async () => {
+  await open('backups')
+  // A live event may send the request a second time.
+  const held: Route[] = []
+  const hold = () => page.route('**/api/storage/config', (route) => void held.push(route))
+  const release = async () => {
+    await page.unroute('**/api/storage/config')
+    await Promise.all(held.splice(0).map((route) => route.continue()))
+  }
+  await hold()
+  await tab('حالة قاعدة البيانات')
+  const figures = page.locator('#db-pane-status .figures')
+  await figures.getByText('جارٍ الفحص...').waitFor()
+  await figures.getByText('المساحة الحرة على القرص').waitFor()
+  await waitUntil(() => held.length > 0)
+  await release()
+  await figures.getByText('سليمة ومتصلة').waitFor()
+
+  // Later refreshes replace all figures at once.
+  const before = await figures.innerText()
+  assert.ok((await server.api('POST', 'storage/backup')).success)
+  await hold()
+  await tab('حالة قاعدة البيانات')
+  await waitUntil(() => held.length > 0)
+  await page.evaluate(() => fetch('/api/health').then((response) => response.text()))
+  await waitForValue(() => figures.innerText(), before)
+  await release()
+  await waitUntil(async () => (await figures.innerText()) !== before)
+  await figures.getByText('سليمة ومتصلة').waitFor()
+})
+
 it('shows the progress of a backup, and then its result', async () => {
-  const page = await open('backups')
+  await open('backups')
   const held: Route[] = []
   await page.route('**/api/storage/backup/create', (route) => void held.push(route))
   const progress = { operation: 'backup', label: 'كتابة ملف النسخة الاحتياطية', percent: 40 }
@@ -40,45 +79,15 @@ it('shows the progress of a backup, and then its result', async () => {
   await box.getByText('القرص <b>ممتلئ</b>.').waitFor()
   await waitForValue(() => button.innerText(), 'إنشاء وحفظ النسخة الاحتياطية الآن')
   // The result is still there after switching tabs.
-  await tab(page, 'نقل موقع البيانات')
+  await tab('نقل موقع البيانات')
   assert.match(page.url(), /#\/settings\/database\/migration$/)
-  await tab(page, 'إنشاء نسخة')
+  await tab('إنشاء نسخة')
   await waitForValue(() => box.isVisible(), true)
-})
-
-it('shows the database at once, and the result of its integrity check when it arrives', async () => {
-  const page = await open('backups')
-  // A live event may send the request a second time.
-  const held: Route[] = []
-  const hold = () => page.route('**/api/storage/config', (route) => void held.push(route))
-  const release = async () => {
-    await page.unroute('**/api/storage/config')
-    await Promise.all(held.splice(0).map((route) => route.continue()))
-  }
-  await hold()
-  await tab(page, 'حالة قاعدة البيانات')
-  const figures = page.locator('#db-pane-status .figures')
-  await figures.getByText('جارٍ الفحص...').waitFor()
-  await figures.getByText('المساحة الحرة على القرص').waitFor()
-  await waitUntil(() => held.length > 0)
-  await release()
-  await figures.getByText('سليمة ومتصلة').waitFor()
-
-  // Later refreshes replace all figures at once.
-  const before = await figures.innerText()
-  assert.ok((await server.api('POST', 'storage/backup')).success)
-  await hold()
-  await tab(page, 'حالة قاعدة البيانات')
-  await waitUntil(() => held.length > 0)
-  await page.evaluate(() => fetch('/api/health').then((response) => response.text()))
-  await waitForValue(() => figures.innerText(), before)
-  await release()
-  await waitUntil(async () => (await figures.innerText()) !== before)
-  await figures.getByText('سليمة ومتصلة').waitFor()
+  for (const path of ['backup/create', 'progress']) await page.unroute(`**/api/storage/${path}`)
 })
 
 it('restores only the file that was chosen last, and only after it has been validated', async () => {
-  const page = await open('database/restore')
+  await open('database/restore')
   const held: Record<string, Route> = {}
   await page.route('**/api/storage/backup/validate', (route) => {
     held[route.request().postDataJSON().filePath] = route
@@ -96,7 +105,7 @@ it('restores only the file that was chosen last, and only after it has been vali
   await page.evaluate(() =>
     (globalThis as unknown as Record<string, () => void>).confirmAndExecuteRestore?.(),
   )
-  await toast(page, 'يرجى اختيار ملف نسخة احتياطية صالح أولاً.')
+  await toast('يرجى اختيار ملف نسخة احتياطية صالح أولاً.')
   await choose('a"\\n.qvlt')
   await choose('b.qvlt')
   await answer('a"\\n.qvlt', 'شركة أخرى')
@@ -142,10 +151,11 @@ it('restores only the file that was chosen last, and only after it has been vali
   await held['c.qvlt']?.fulfill({ ...refusal('ملف تالف.'), status: 400 })
   await card.getByText('النسخة الاحتياطية غير صالحة للاستعادة:').waitFor()
   await waitForValue(() => button.isDisabled(), true)
+  await page.unroute('**/api/storage/backup/validate')
 })
 
 it('accepts the full path of a backup outside the backup folder, and shows where that folder is', async () => {
-  const page = await open('database/restore')
+  await open('database/restore')
   const folder = join(dirname(db.getActivePath()), 'backups')
   await page.locator('#db-pane-restore').getByText(folder, { exact: true }).waitFor()
   await page
@@ -162,8 +172,7 @@ it('accepts the full path of a backup outside the backup folder, and shows where
 })
 
 it('creates a backup at the path chosen in the desktop program, or none if the user cancels', async () => {
-  const page = await openPage(`${server.url}/locales/ar.json`, ADMIN)
-  await page.addInitScript(() => {
+  await page.evaluate(() => {
     const paths = [undefined, 'D:\\new\\backup.qvlt']
     Object.assign(globalThis, {
       zorozirerIdazere: {
@@ -172,23 +181,24 @@ it('creates a backup at the path chosen in the desktop program, or none if the u
       },
     })
   })
-  await page.goto(`${server.url}/app#/settings/database/backup`)
+  await open('database/backup')
   const button = page.locator('#btnCreateBackup')
   const box = page.locator('#backupResultContainer')
   await button.click()
   await waitForValue(() => box.isHidden(), true)
   await button.click()
   await box.getByText('تعذر: D:\\new\\backup.qvlt').waitFor()
+  await page.evaluate(() => Reflect.deleteProperty(globalThis, 'zorozirerIdazere'))
 })
 
 it('tells another company on the server that it may not copy the data', async () => {
-  const page = await open('database/backup', OTHER_ADMIN)
+  const page = await openPage(`${server.url}/app#/settings/database/backup`, OTHER_ADMIN)
   await page.getByText('مقصور على مدير المنشأة المالكة لهذا الخادم').waitFor()
   await waitForValue(() => page.locator('#btnCreateBackup').count(), 0)
 })
 
 it('shows and moves the data folder on a page without the database screen', async () => {
-  const page = await open('danger-zone')
+  const page = await openPage(`${server.url}/app#/settings/danger-zone`, ADMIN)
   await page.locator('#safe-reset').waitFor()
   await page.evaluate(() => {
     Reflect.deleteProperty(globalThis, 'renderUnifiedDatabaseManagementView')
@@ -210,14 +220,14 @@ it('shows and moves the data folder on a page without the database screen', asyn
 })
 
 it('moves the data to another folder, and leaves it in place if that fails', async () => {
-  const page = await open('data-location')
+  await open('data-location')
   const move = async (target: string) => {
     await page.locator('#unified-target-migration-path').fill(target)
     await page.locator('#btn-execute-unified-migration').click()
   }
   const box = page.locator('#unified-migration-status-box')
   await move('  ')
-  await toast(page, 'يرجى تحديد مسار المجلد الجديد.')
+  await toast('يرجى تحديد مسار المجلد الجديد.')
   await move(appPaths().dataDir)
   await page.getByRole('button', { name: 'بدء النقل', exact: true }).click()
   await box.getByText('تم الاحتفاظ ببياناتك في المسار الحالي دون أي تغيير أو ضرر.').waitFor()
@@ -228,7 +238,7 @@ it('moves the data to another folder, and leaves it in place if that fails', asy
   await page.getByRole('button', { name: 'بدء النقل', exact: true }).click()
   await box.getByText('تم نقل موقع تخزين البيانات والتحقق بنجاح تام!').waitFor()
   db.switchPath(join(target, 'database', 'qorvelium.db'))
-  await tab(page, 'حالة قاعدة البيانات')
+  await tab('حالة قاعدة البيانات')
   await page.locator('.places').getByText(target, { exact: true }).waitFor()
 })
 
@@ -237,7 +247,7 @@ it('restores invoices and balances from a backup', async () => {
     db.all('SELECT id, status, total_amount FROM sales_invoices ORDER BY id'),
     db.all('SELECT id, balance FROM accounts ORDER BY id'),
   ]
-  const page = await open('backups')
+  await open('backups')
   const before = invoicesAndBalances()
   await page.locator('#btnCreateBackup').click()
   await page.getByText('تم إنشاء النسخة الاحتياطية بنجاح!').waitFor()
@@ -247,7 +257,7 @@ it('restores invoices and balances from a backup', async () => {
   assert.ok((await server.api('POST', 'tenant/sales-invoices', sale)).success)
   assert.notDeepEqual(invoicesAndBalances(), before)
 
-  await tab(page, 'حالة قاعدة البيانات')
+  await tab('حالة قاعدة البيانات')
   const backup = page.locator('tbody tr', { hasText: 'QORVELIUM_Backup_' }).first()
   await backup.getByRole('button', { name: 'استعادة' }).click()
   await page.getByText('النسخة الاحتياطية صالحة وجاهزة للاستعادة').waitFor()
@@ -262,9 +272,9 @@ it('restores invoices and balances from a backup', async () => {
   assertStockAgrees('the restore')
 
   // The restore has ended the session, but the result stays until the user reloads.
-  await tab(page, 'حالة قاعدة البيانات')
+  await tab('حالة قاعدة البيانات')
   await page.getByText('تمت استعادة قاعدة البيانات من نسخة احتياطية.').waitFor()
-  await tab(page, 'استعادة نسخة')
+  await tab('استعادة نسخة')
   await result.getByRole('button', { name: 'تحديث وتطبيق البيانات الآن' }).click()
   await page.waitForURL('**/desktop-login?expired=1')
   await page.locator('.alert', { hasText: 'استُعيدت البيانات من نسخة احتياطية' }).waitFor()
