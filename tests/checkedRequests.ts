@@ -3,9 +3,9 @@
  * company.
  */
 import assert from 'node:assert/strict'
-import { db } from '../src/db/connections.ts'
+import { isDeepStrictEqual } from 'node:util'
 import { OTHER_COMPANY, startServer } from './harness.ts'
-import { cachedUntilWrite, companyTables } from './otherCompany.ts'
+import { companyTables, rowsReader } from './otherCompany.ts'
 
 /** Fields that many services read, so that bad values get past checks for missing ones. */
 const FIELDS = 'id name code date amount quantity status items lines password email reason'.split(' ')
@@ -20,7 +20,7 @@ export const INVALID_DATE = JSON.stringify(
 export const INVALID_NUMBER = JSON.stringify({ amount: '7193,5', lines: [{ quantity: '7193,5' }] })
 
 /** What a service would have stored if it had accepted the invalid date or number. */
-const WRONGLY_READ = /"\w*date":"2026-02-30"|:(7193|7193\.5|71935)[,}]/
+const WRONGLY_READ = /"\w*date":"2026-02-30"|:(7193|7193\.5|71935)(\.0)?[,}]/
 
 const DATABASE_WORDING =
   /SQLITE|constraint failed|no such (table|column)|syntax error|datatype mismatch|value of a statement|undefined|\bat .+:\d+:\d+/i
@@ -35,10 +35,7 @@ export interface SignedIn {
 }
 
 /** All rows of companies, except for logs, sessions and notifications, which any request may add. */
-const storedRows = cachedUntilWrite(() => {
-  const tables = companyTables.filter((table) => !/audit|session|notification/.test(table))
-  return JSON.stringify(tables.map((table) => db.all(`SELECT * FROM "${table}"`)))
-})
+const storedRows = rowsReader(companyTables.filter((table) => !/audit|session|notification/.test(table)))
 
 const { Agent, request } = process.getBuiltinModule('node:http')
 const agent = new Agent({ keepAlive: true })
@@ -81,12 +78,13 @@ function sendRequest({ token }: SignedIn, method: string, path: string, body = '
   })
 }
 
+/** Returns status and message. */
 export async function sendChecked(
   caller: SignedIn,
   method: string,
   path: string,
   body?: string,
-): Promise<void> {
+): Promise<string> {
   const what = `${method} ${path.slice(0, 80)} ${body?.slice(0, 80) ?? ''}`
   const isInvalid = body === INVALID_DATE || body === INVALID_NUMBER
   const before = isInvalid && storedRows()
@@ -94,17 +92,19 @@ export async function sendChecked(
   // A failed backup answers with status 500 and a message for users, which a defect does not have.
   const mayFail = path.startsWith('/api/storage/backup')
   assert.ok(status < 500 || mayFail, `${what} answers ${status}`)
-  if (text === undefined) return
+  if (text === undefined) return String(status)
   for (const fact of caller.seesAll ? [] : OTHER_COMPANY_FACTS)
     assert.ok(!text.includes(fact), `${what} reveals the other company`)
   const { success, error, message = error, code } = JSON.parse(text)
   assert.equal(typeof success, 'boolean', what)
   assert.notEqual(code, 'INTERNAL_ERROR', what)
   // A service may ignore a field. If it reads the invalid value, it must refuse it before writing anything.
-  if (isInvalid && success) assert.doesNotMatch(storedRows(), WRONGLY_READ, what)
+  if (isInvalid && success) assert.doesNotMatch(Object.values(storedRows()).join(), WRONGLY_READ, what)
   if (isInvalid && !success)
-    assert.ok(storedRows() === before, `${what} was refused but has written something`)
-  if (success) return
-  assert.equal(typeof message, 'string', what)
-  assert.doesNotMatch(message, DATABASE_WORDING, what)
+    assert.ok(isDeepStrictEqual(storedRows(), before), `${what} was refused but has written something`)
+  if (!success) {
+    assert.equal(typeof message, 'string', what)
+    assert.doesNotMatch(message, DATABASE_WORDING, what)
+  }
+  return `${status} ${message}`
 }

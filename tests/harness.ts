@@ -42,9 +42,11 @@ export interface TestServer {
 
 /** Starts a server on a free port, with the home folder of this test file. It is stopped when the file ends. */
 export async function startServer(env: Record<string, string> = {}): Promise<TestServer> {
-  const child = spawn(process.execPath, ['src/server.ts'], {
+  const { QORVELIUM_TEST_SERVER = 'src/server.ts' } = process.env
+  const NODE_OPTIONS = `${process.env.NODE_OPTIONS ?? ''} ${env.NODE_OPTIONS ?? ''}`
+  const child = spawn(process.execPath, [QORVELIUM_TEST_SERVER], {
     cwd: join(import.meta.dirname, '..'),
-    env: { ...process.env, HOST: '127.0.0.1', PORT: '0', ...env },
+    env: { ...process.env, HOST: '127.0.0.1', PORT: '0', ...env, NODE_OPTIONS },
     stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
   }) as ChildProcessByStdio<null, Readable, Readable>
   let output = ''

@@ -8,8 +8,9 @@ const cpuMs = () => {
   return (user + system) / 1000
 }
 
+let timer: NodeJS.Timeout | undefined
 let longest = 0
-let before = cpuMs()
+let before = 0
 
 function measure(): void {
   const now = cpuMs()
@@ -17,11 +18,11 @@ function measure(): void {
   before = now
 }
 
-setInterval(measure, 5).unref()
-
 process.on('message', (message) => {
   if (message !== 'longest wait') return
-  measure()
+  if (timer) measure()
+  timer ??= setInterval(measure, 5).unref()
   process.send?.({ longest })
   longest = 0
+  before = cpuMs()
 })

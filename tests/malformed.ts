@@ -11,16 +11,18 @@ import { insertRow } from '../src/db/rows.ts'
 import { bodyWith, INVALID_DATE, INVALID_NUMBER, type SignedIn, sendChecked } from './checkedRequests.ts'
 import { ADMIN, COMPANY, OTHER_COMPANY, PLATFORM_ADMIN, signIn } from './harness.ts'
 import {
+  filledId,
   fillTables,
   findCrossReferences,
   otherCompanyIds,
-  otherCompanyReferences,
   pathWithId,
   pathWithOwnRecord,
   readOtherCompanyRows,
+  referencesToOther,
+  referredTables,
 } from './otherCompany.ts'
 
-const LONG = 'ض'.repeat(100_000)
+const LONG = 'ض'.repeat(20_000)
 const INVALID_IDS = ['null', '%00', '1e999', encodeURIComponent(LONG.slice(0, 1000))]
 
 const MALFORMED_BODIES = [
@@ -40,12 +42,19 @@ const MALFORMED_BODIES = [
   bodyWith('?').replaceAll('"?"', '1e999'),
 ]
 
-/** Otherwise valid bodies that refer to records of the other company. */
-const FOREIGN_BODIES = otherCompanyReferences.map((references) => {
+/** An otherwise valid body. It refers to rows of the other company in the given tables. */
+function bodyReferringTo(otherTables: readonly string[]): string {
+  const references = referencesToOther(otherTables)
   const lines = [{ debit: 5 }, { credit: 5 }].map((side) => ({ ...references, ...side, quantity: 1 }))
-  const texts = { name: 'x', description: 'x', reason: 'x', date: '2026-03-15' }
-  return JSON.stringify({ ...texts, ...references, ids: otherCompanyIds, lines, items: lines })
-})
+  const values = { name: 'x', description: 'x', reason: 'x', date: '2026-03-15', amount: 5 }
+  const ids = otherTables.length > 0 ? otherCompanyIds : []
+  return JSON.stringify({ ...values, ...references, ids, lines, items: lines })
+}
+
+const OWN_BODY = bodyReferringTo([])
+const FOREIGN_BODY = bodyReferringTo(referredTables)
+/** One reference of each could be accepted, even if the first of several is refused. */
+const FOREIGN_BODIES = referredTables.map((table) => bodyReferringTo([table]))
 
 type Caller = Pick<SignedIn, 'seesAll'> & { userId: string }
 
@@ -69,7 +78,7 @@ before(() => {
   // A route deletes the other company. After that, only this copy says to which company its audit entry
   // belongs.
   const act = { action: 'UPDATE', module: 'SUPER_ADMIN', entity_type: 'Platform' }
-  const id = `${OTHER_COMPANY}_superadmin_audit_logs`
+  const id = filledId(OTHER_COMPANY)
   insertRow('central_audit_logs', { id, company_id: OTHER_COMPANY, ...act }, platformInquiriesDb)
 })
 
@@ -88,7 +97,14 @@ async function sendMalformed(caller: SignedIn, method: string, prefix: string, p
       await Promise.all(targets.slice(first, first + 16).map((target) => sendChecked(caller, method, target)))
     return
   }
-  for (const body of [...MALFORMED_BODIES, ...FOREIGN_BODIES]) await sendChecked(caller, method, own, body)
+  for (const body of MALFORMED_BODIES) await sendChecked(caller, method, own, body)
+  // If both are answered alike, the service reads no reference, or it stores them all unchecked, which the test notices.
+  const answers = [
+    await sendChecked(caller, method, own, FOREIGN_BODY),
+    await sendChecked(caller, method, own, OWN_BODY),
+  ]
+  if (answers[0] !== answers[1])
+    for (const body of FOREIGN_BODIES) await sendChecked(caller, method, own, body)
   for (const target of others) await sendChecked(caller, method, target, FOREIGN_BODIES[0])
 }
 

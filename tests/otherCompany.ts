@@ -52,10 +52,6 @@ const references = tables.flatMap((child) =>
 /** Lines have no company of their own: they belong to that of the document which owns them. */
 const ownerOf = (table: string) => references.find(({ child, owns }) => child === table && owns)
 
-function rowsOf(table: string, companyId = OTHER_COMPANY): { id?: string }[] {
-  return db.all(`SELECT * FROM "${table}" WHERE company_id = ? ORDER BY rowid`, companyId)
-}
-
 /** Caches a result until any process writes to the database. */
 export function cachedUntilWrite<T>(read: () => T): () => T {
   let known: { version: string; value: T } | undefined
@@ -66,10 +62,26 @@ export function cachedUntilWrite<T>(read: () => T): () => T {
   }
 }
 
+/**
+ * Returns a function that reads all rows of tables, as JSON by table. It runs a single query, because tests call it for
+ * each route.
+ */
+export function rowsReader(names: readonly string[], condition = ''): () => Record<string, string> {
+  const queries = names.map((table) => {
+    const members = columnsOf(table).map(({ name }) => `'${name}', "${name}"`)
+    return `SELECT '${table}' AS name, json_group_array(json_object(${members})) AS rows FROM "${table}" ${condition}`
+  })
+  const query = queries.join(' UNION ALL ')
+  return cachedUntilWrite(() =>
+    Object.fromEntries(db.all<{ name: string; rows: string }>(query).map(({ name, rows }) => [name, rows])),
+  )
+}
+
 const firstOf = (table: string, companyId = OTHER_COMPANY) =>
   db.get<{ id?: string }>(`SELECT * FROM "${table}" WHERE company_id = ? ORDER BY rowid LIMIT 1`, companyId)
 
-const filledId = (table: string, companyId: string) => `${companyId}_${table}`
+/** All rows that `fillTables` adds for a company have this id, so one request can find them in any table. */
+export const filledId = (companyId: string) => `${companyId}_record`
 
 interface EmptyTable {
   name: string
@@ -86,21 +98,25 @@ const FIND_EMPTY_TABLES = tables
     [COMPANY, OTHER_COMPANY].map((companyId) => {
       const own = companyTables.includes(table)
         ? `company_id = '${companyId}'`
-        : `id = '${filledId(table, companyId)}'`
+        : `id = '${filledId(companyId)}'`
       return `SELECT '${table}' AS name, '${companyId}' AS companyId WHERE NOT EXISTS (SELECT 1 FROM "${table}" WHERE ${own})`
     }),
   )
   .join(' UNION ALL ')
 
+const switchableTables = companyTables.filter((table) => hasColumn(table, 'is_active'))
+
 /**
  * Adds a row of each company to every table in which it has none, so that each route finds a record, and
- * could also reach the wrong one. If a table rejects such a row, add a case to `fillTable`.
+ * could also reach the wrong one. If a table rejects such a row, add a case to `fillTable`. Also reactivates
+ * what earlier requests have deactivated, because documents may not refer to it.
  */
 export function fillTables(): void {
   db.transaction(() => {
     // Rows may refer to others that are inserted after them.
     db.exec('PRAGMA defer_foreign_keys = ON')
     for (const { name, companyId } of db.all<EmptyTable>(FIND_EMPTY_TABLES)) fillTable(name, companyId)
+    for (const table of switchableTables) db.run(`UPDATE "${table}" SET is_active = 1 WHERE is_active = 0`)
   })
 }
 
@@ -110,12 +126,14 @@ function fillTable(table: string, companyId: string): void {
   const name = companyId === OTHER_COMPANY ? 'مؤسسة الدلتا' : 'شركة النيل'
   const values = columnsOf(table).map(({ name: column, required }) => {
     const reference = references.find((known) => known.child === table && known.column === column)
-    if (column === 'id') return [column, filledId(table, companyId)]
+    if (column === 'id') return [column, filledId(companyId)]
     if (column === 'company_id') return [column, companyId]
     if (column === 'action') return [column, 'UPDATE']
     if (column === 'permission_id') return [column, 'accounting.journal.view']
     if (reference && reference.parent !== table)
-      return [column, firstOf(reference.parent, companyId)?.id ?? filledId(reference.parent, companyId)]
+      return [column, firstOf(reference.parent, companyId)?.id ?? filledId(companyId)]
+    // The fiscal year must contain the dates of requests.
+    if (column === 'end_date') return [column, '2026-12-31']
     if (column.endsWith('_date') || column === 'date') return [column, '2026-03-01']
     return [column, required || TEXT_COLUMNS.test(column) ? name : undefined]
   })
@@ -124,34 +142,34 @@ function fillTable(table: string, companyId: string): void {
 
 fillTables()
 
-/** The id of one row of the other company in each table. */
-export const otherCompanyIds = companyTables.flatMap((table) => firstOf(table)?.id ?? [])
+/** The ids of the other company's first row in each table. Most tables have the same one. */
+export const otherCompanyIds = [...new Set(companyTables.flatMap((table) => firstOf(table)?.id ?? []))]
 
 const camelCase = (column: string) => column.replace(/_(\w)/g, (_, letter: string) => letter.toUpperCase())
 
+/** The tables to which rows of companies refer. */
+export const referredTables = [...new Set(references.map(({ parent }) => parent))]
+
 /**
- * For each table that others refer to: a body with all foreign keys, in both spellings. Those to this table
- * name a row of the other company. All others name rows of the caller's company, so that nothing else is
- * refused.
+ * A body with all foreign keys, in both spellings. Those to the given tables name rows of the other company, all others
+ * rows of the caller's company.
  */
-export const otherCompanyReferences = [...new Set(references.map(({ parent }) => parent))].map(
-  (foreignTable) =>
-    Object.fromEntries(
-      references.flatMap(({ column, parent }) => {
-        const id = firstOf(parent, parent === foreignTable ? OTHER_COMPANY : COMPANY)?.id
-        return [column, camelCase(column)].map((name) => [name, id])
-      }),
-    ),
-)
+export const referencesToOther = (otherTables: readonly string[]) =>
+  Object.fromEntries(
+    references.flatMap(({ column, parent }) => {
+      const id = firstOf(parent, otherTables.includes(parent) ? OTHER_COMPANY : COMPANY)?.id
+      return [column, camelCase(column)].map((name) => [name, id])
+    }),
+  )
 
 /**
  * All rows of the other company, by table. Its tombstones are left out, because the back office deletes them
  * once it finds that the company exists.
  */
-export const readOtherCompanyRows = cachedUntilWrite((): Record<string, string> => {
-  const lasting = companyTables.filter((table) => !table.endsWith('_tombstones'))
-  return Object.fromEntries(lasting.map((table) => [table, JSON.stringify(rowsOf(table))]))
-})
+export const readOtherCompanyRows = rowsReader(
+  companyTables.filter((table) => !table.endsWith('_tombstones')),
+  `WHERE company_id = '${OTHER_COMPANY}'`,
+)
 
 /** All rows that contain a text, by table. */
 export function rowsContaining(name: string): Record<string, unknown[]> {
@@ -162,23 +180,22 @@ export function rowsContaining(name: string): Record<string, unknown[]> {
   return Object.fromEntries(found.filter(([, rows]) => rows.length > 0))
 }
 
+const FIND_CROSS_REFERENCES = references
+  .flatMap(({ child, column, parent }) => {
+    const owner = companyTables.includes(child) ? undefined : ownerOf(child)
+    if (!owner && !companyTables.includes(child)) return []
+    const own = owner
+      ? `"${child}" line JOIN "${owner.parent}" own ON own.id = line."${owner.column}"`
+      : `"${child}" own`
+    return `SELECT '${child}.${column}' AS name WHERE EXISTS (
+      SELECT 1 FROM ${own} JOIN "${parent}" theirs ON theirs.id = ${owner ? 'line' : 'own'}."${column}"
+      WHERE own.company_id = '${COMPANY}' AND theirs.company_id = '${OTHER_COMPANY}')`
+  })
+  .join(' UNION ALL ')
+
 /** The columns in which a row of the caller's company refers to one of the other company. */
 export const findCrossReferences = cachedUntilWrite((): string[] =>
-  references
-    .filter(({ child, column, parent }) => {
-      const owner = companyTables.includes(child) ? undefined : ownerOf(child)
-      if (!owner && !companyTables.includes(child)) return false
-      const own = owner
-        ? `"${child}" line JOIN "${owner.parent}" own ON own.id = line."${owner.column}"`
-        : `"${child}" own`
-      return db.get(
-        `SELECT 1 FROM ${own} JOIN "${parent}" theirs ON theirs.id = ${owner ? 'line' : 'own'}."${column}"
-         WHERE own.company_id = ? AND theirs.company_id = ?`,
-        COMPANY,
-        OTHER_COMPANY,
-      )
-    })
-    .map(({ child, column }) => `${child}.${column}`),
+  db.all<{ name: string }>(FIND_CROSS_REFERENCES).map(({ name }) => name),
 )
 
 /**

@@ -234,15 +234,17 @@ async function assertSwitchingYearsChangesNothing(after: string): Promise<void> 
  */
 export async function performRandomActions(steps: number): Promise<ReadonlyMap<string, number>> {
   const done = new Map<string, number>()
-  const gaps = () => YEARS.flatMap(stockValues).map(({ shelf, account }) => shelf - account)
-  const before = gaps()
+  const gapsIn = (values: ReturnType<typeof stockValues>) =>
+    values.map(({ shelf, account }) => shelf - account)
+  const before = gapsIn(YEARS.flatMap(stockValues))
   for (let step = 1; step <= steps; step++) {
     const name = performRandomAction(ACTIONS)
     if (!name) continue
     done.set(name, (done.get(name) ?? 0) + 1)
     const after = `${name} in step ${step}`
-    const apart = gaps().map((gap, place) => Math.abs(gap - (before[place] as number)))
-    assert.ok(Math.max(...apart) <= 0.1, `After ${after}: ${JSON.stringify(YEARS.flatMap(stockValues))}`)
+    const values = YEARS.flatMap(stockValues)
+    const apart = gapsIn(values).map((gap, place) => Math.abs(gap - (before[place] as number)))
+    assert.ok(Math.max(...apart) <= 0.1, `After ${after}: ${JSON.stringify(values)}`)
     assertBooksAgree(after)
     assertStockAgrees(after)
     if (step % STEPS_PER_YEAR_SWITCH === 0 && YEARS.length > 1)

@@ -199,10 +199,8 @@ it('makes no profit in a month without sales, and stock, accounts and reports ag
     const rounding = name === 'purchase' ? 0.1 : 0.02
     if (isEarlier) assert.ok(now - before < rounding, `${round(now - before)} of profit after ${after}`)
     before = now
-    assert.ok(
-      Math.abs(stockValue() - inventoryBalance()) < 0.1,
-      `${stockValue()} in stock, ${inventoryBalance()} in accounts after ${after}`,
-    )
+    const [stock, booked] = [stockValue(), inventoryBalance()]
+    assert.ok(Math.abs(stock - booked) < 0.1, `${stock} in stock, ${booked} in accounts after ${after}`)
     assertStockAgrees(after)
     if (step % 10 === 0) await assertReportsAgree(after)
   }

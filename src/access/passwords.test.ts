@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { describe, it } from 'node:test'
+import { useRealPasswordCost } from '../../tests/passwordCost.ts'
 import {
   generateId,
   generateSecureTemporaryPassword,
@@ -9,6 +10,8 @@ import {
   verifyPassword,
   withKeys,
 } from './passwords.ts'
+
+useRealPasswordCost()
 
 describe('a stored password', () => {
   const stored = hashPassword('Nile-2026')

@@ -1,0 +1,41 @@
+/**
+ * Bundles the server into one file for tests, which start it hundreds of times. Loading its 700 modules one by one takes
+ * half of the time of a start.
+ */
+import { readFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { pathToFileURL } from 'node:url'
+import { build, type Plugin } from 'esbuild'
+
+const root = join(import.meta.dirname, '..')
+
+/** Modules find files beside them through `import.meta`, which in a bundle would be the place of the bundle. */
+const keepPlaces: Plugin = {
+  name: 'keep-places',
+  setup: ({ onLoad }) =>
+    onLoad({ filter: /[\\/]src[\\/].+\.ts$/ }, ({ path }) => ({
+      loader: 'ts',
+      contents: readFileSync(path, 'utf8')
+        .replaceAll('import.meta.dirname', () => JSON.stringify(dirname(path)))
+        .replaceAll('import.meta.url', () => JSON.stringify(pathToFileURL(path))),
+    })),
+}
+
+/** Returns the path of the bundle. */
+export async function bundleServer(): Promise<string> {
+  const outfile = join(root, 'build', 'server.js')
+  await build({
+    absWorkingDir: root,
+    entryPoints: ['src/server.ts'],
+    outfile,
+    bundle: true,
+    packages: 'external',
+    plugins: [keepPlaces],
+    platform: 'node',
+    format: 'esm',
+    target: 'esnext',
+    charset: 'utf8',
+    logLevel: 'warning',
+  })
+  return outfile
+}
