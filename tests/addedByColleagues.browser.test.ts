@@ -1,13 +1,28 @@
 /** Forms that are already open find records that colleagues add meanwhile. */
 import assert from 'node:assert/strict'
-import { it } from 'node:test'
+import { beforeEach, it } from 'node:test'
 import { fillRealisticYear } from './demoYear.ts'
 import { ADMIN, CLERK, startServer } from './harness.ts'
 import { waitForValue } from './waiting.ts'
-import { openWalker } from './walk.ts'
+import { openWalker, type Walker } from './walk.ts'
 
 fillRealisticYear()
 const server = await startServer()
+
+/** The page of a walker receives no live events, so its forms have to ask the server. */
+async function openSales(userId: string): Promise<Walker> {
+  const walker = await openWalker(server.url, userId)
+  await walker.openApplication('#/sales')
+  return walker
+}
+
+const walker = await openSales(ADMIN)
+const { page } = walker
+// Takes half of the time of another page. The application forgets the lists that it has loaded.
+beforeEach(async () => {
+  await page.reload()
+  await walker.waitUntilLoaded()
+})
 
 const add = async <T>(list: string, record: object) => {
   const answer = await server.api<T>('POST', `tenant/${list}`, record)
@@ -15,15 +30,15 @@ const add = async <T>(list: string, record: object) => {
   return answer.data
 }
 
+async function openInvoice(): Promise<void> {
+  await page.evaluate('void erpModules.openCreateSalesInvoiceModal()')
+  await walker.waitUntilLoaded()
+}
+
 it('finds in an open form the customer and the product that a colleague has just added', async () => {
   await add('customers', { name: 'عميل قديم' })
   await add('products', { name: 'صنف قديم', sale_price: 5 })
-  // The page of a walker receives no live events, so the form has to ask the server.
-  const walker = await openWalker(server.url)
-  const { page } = walker
-  await walker.openApplication('#/sales')
-  await page.getByRole('button', { name: 'إنشاء فاتورة مبيعات', exact: true }).click()
-  await walker.waitUntilLoaded()
+  await openInvoice()
   const choose = async (field: string, text: string) => {
     await page.locator(field).fill(text)
     await page.keyboard.press('Enter')
@@ -44,10 +59,7 @@ it('finds in an open form the customer and the product that a colleague has just
 
 it('finds new and renamed products even if the search result arrives after the user has left the field', async () => {
   const { id } = await add<{ id: string }>('products', { name: 'صنف سابق' })
-  const walker = await openWalker(server.url)
-  const { page } = walker
-  await walker.openApplication('#/sales')
-  await page.getByRole('button', { name: 'إنشاء فاتورة مبيعات', exact: true }).click()
+  await openInvoice()
   const field = page.locator('.invoice-lines .picker-input').first()
   await field.click()
   await page.locator('.invoice-lines .picker-option').first().waitFor()
@@ -75,9 +87,7 @@ it('finds new and renamed products even if the search result arrives after the u
 
 for (const [who, userId] of Object.entries({ 'an accountant': ADMIN, 'a seller': CLERK }))
   it(`offers ${who} the open invoice of a customer whom a colleague has just added`, async () => {
-    const walker = await openWalker(server.url, userId)
-    const { page } = walker
-    await walker.openApplication('#/sales')
+    const { page } = userId === ADMIN ? walker : await openSales(userId)
     await page.evaluate('void erpModules.openAddCustomerReceiptModal()')
     const field = page.locator('#pmt-account-search-input')
     await field.waitFor()
@@ -111,11 +121,7 @@ it('finds in the open form for attendance the employee whom a colleague has just
 })
 
 it('marks a field as invalid if the user leaves it before its search has finished', async () => {
-  const walker = await openWalker(server.url)
-  const { page } = walker
-  await walker.openApplication('#/sales')
-  await page.getByRole('button', { name: 'إنشاء فاتورة مبيعات', exact: true }).click()
-  await walker.waitUntilLoaded()
+  await openInvoice()
   await add('products', { name: 'أجرة تركيب', sale_price: 9 })
   const search = Promise.withResolvers<void>()
   await page.route('**/api/tenant/products*', async (route) => {

@@ -6,27 +6,35 @@ import assert from 'node:assert/strict'
 import { it } from 'node:test'
 import { fillCompanyWithLongTexts } from './companyWithLongTexts.ts'
 import { startServer } from './harness.ts'
-import { CONTROLS, type Control, DIALOG, SCREEN, type Walker, walkTabs } from './walk.ts'
+import { type Control, DIALOG, SCREEN, type Walker, walkTabs } from './walk.ts'
 
 fillCompanyWithLongTexts()
-const { url } = await startServer()
+const { url, api } = await startServer()
+// Otherwise the list of backups is empty until the daily backup.
+await api('POST', 'storage/backup')
 
-const IN_ROWS = ':is(tbody tr, li) :is(button, [data-act-click]):visible'
+const IN_ROWS = ':is(tbody tr, li) :is(button, [data-act-click])'
+
+declare function settled(): Promise<void>
 
 const faults: string[] = []
 const clicked = new Set<string>()
 const isNew = ({ kind }: Control): boolean => !clicked.has(kind)
 
-/** The visible effects of clicks: the requests that write, the open dialog and the number of its lines. */
+/**
+ * Waits for the visible effects of a click: the requests that write, the open dialog and the number of its lines.
+ */
 async function effects({ page }: Walker, written: readonly string[]): Promise<string> {
-  const title = await page.locator('.modal-title').allTextContents()
-  const lines = await page.locator('[data-lines] > tr').count()
-  return JSON.stringify({ written, title, lines })
+  const shown = await page.evaluate(async () => {
+    await settled()
+    const title = document.querySelector('.modal-title')?.textContent
+    return { title, lines: document.querySelectorAll('[data-lines] > tr').length }
+  })
+  return JSON.stringify({ written, ...shown })
 }
 
 async function doubleClick(walker: Walker, { kind, element }: Control, place: string): Promise<void> {
-  const { page } = walker
-  const { mouse } = page
+  const { mouse } = walker.page
   const written: string[] = []
   const refuse = walker.onWrite
   walker.onWrite = (route) => {
@@ -35,12 +43,10 @@ async function doubleClick(walker: Walker, { kind, element }: Control, place: st
     // Requests outside the tenant API, such as backups, are refused as usual.
     return request.url().includes('/api/tenant/') ? route.continue() : refuse(route)
   }
-  await element.hover()
+  await walker.hover(element)
   for (const button of [mouse.down, mouse.up]) await button.call(mouse, { clickCount: 1 })
-  await walker.waitUntilLoaded()
   const once = await effects(walker, written)
   for (const button of [mouse.down, mouse.up]) await button.call(mouse, { clickCount: 2 })
-  await walker.waitUntilLoaded()
   const twice = await effects(walker, written)
   walker.onWrite = refuse
   if (twice !== once) faults.push(`${place}, ${kind}: ${once}, then ${twice}`)
@@ -57,18 +63,15 @@ async function doubleClickRows(walker: Walker, within: string, place: string): P
 }
 
 /** Also tests the line buttons of forms that open from the toolbar above a list. */
-async function doubleClickLines(walker: Walker, place: string): Promise<void> {
-  for await (const control of walker.eachControl(`${SCREEN} ${CONTROLS}:not(tr *, li *)`, isNew)) {
-    clicked.add(control.kind)
-    await control.press()
+const doubleClickLines = (walker: Walker, place: string): Promise<void> =>
+  walker.openDialogs(clicked, async (kind) => {
     const add = walker.page.locator(`${DIALOG} :is(.table-wrap, table) + button`)
-    if ((await add.count()) > 0) {
-      for (let line = 0; line < 3; line++) await add.first().dispatchEvent('click')
-      await doubleClickRows(walker, DIALOG, `${place}, ${control.kind}`)
-    }
-    await walker.returnToTab()
-  }
-}
+    const hasLines = await add.evaluateAll(([button]) => {
+      for (let line = 0; line < 3; line++) (button as HTMLButtonElement | undefined)?.click()
+      return button !== undefined
+    })
+    if (hasLines) await doubleClickRows(walker, DIALOG, `${place}, ${kind}`)
+  })
 
 it('a double click has the same effect as a single click', async () => {
   await walkTabs(url, async (walker, tab) => {

@@ -4,12 +4,12 @@
  */
 import assert from 'node:assert/strict'
 import { it } from 'node:test'
-import type { Page, Route } from 'playwright-core'
+import type { APIResponse, Route } from 'playwright-core'
 import { db } from '../src/db/connections.ts'
 import { syncBomCostToProduct } from '../src/manufacturing/bills/costSync.ts'
 import { fillCompanyWithLongTexts } from './companyWithLongTexts.ts'
 import { ctxOf, PASSWORD, startServer } from './harness.ts'
-import { CONTROLS, DIALOG, SCREEN, type Walker, walkTabs } from './walk.ts'
+import { CONTROLS, type Control, DIALOG, SCREEN, type Walker, walkTabs } from './walk.ts'
 
 type Row = Readonly<Record<string, unknown>>
 type Rows = ReadonlyMap<unknown, Row>
@@ -87,97 +87,126 @@ function isSame(a: unknown, b: unknown): boolean {
 
 const faults: string[] = []
 const storedForms = new Set<string>()
-let lastSave = Promise.resolve()
 
-/** Passes a form on to the server and checks the database before and after. Handles one form at a time. */
-function save(route: Route, form: string, remark?: string): Promise<void> {
-  const work = async () => {
-    const before = allRows()
-    const response = await route.fetch()
-    const changes = allRows().flatMap((now, i) =>
-      changesIn(tables[i] as string, before[i] as Rows, now, remark),
-    )
-    faults.push(...changes.map((change) => `${form}${remark ? ' with a remark' : ''}: ${change}`))
-    await route.fulfill({ response })
-  }
-  lastSave = lastSave.then(work, work)
-  return lastSave
+/** Passes a form on to the server and checks the database before and after. */
+async function save(route: Route, form: string, remark?: string): Promise<APIResponse> {
+  const before = allRows()
+  const response = await route.fetch()
+  const changes = allRows().flatMap((now, i) =>
+    changesIn(tables[i] as string, before[i] as Rows, now, remark),
+  )
+  faults.push(...changes.map((change) => `${form}${remark ? ' with a remark' : ''}: ${change}`))
+  return response
 }
 
-/** Submits a form. Returns whether it belongs to a stored record: only such forms reach the server. */
-async function send(walker: Walker, form: string, submit: string, remark?: string): Promise<boolean> {
-  let isStored = false
+/**
+ * Submits a form. Returns the path of the stored record that it belongs to. Forms for new records never reach the
+ * server.
+ */
+async function send(
+  walker: Walker,
+  form: string,
+  submit: string,
+  remark?: string,
+): Promise<string | undefined> {
+  let record: string | undefined
   const refuse = walker.onWrite
-  walker.onWrite = (route) => {
-    if (route.request().method() !== 'PUT') return refuse(route)
-    isStored = true
-    return save(route, form, remark)
+  walker.onWrite = async (route) => {
+    const request = route.request()
+    if (request.method() !== 'PUT') return refuse(route)
+    record = new URL(request.url()).pathname
+    const response = await save(route, form, remark)
+    // A dialog that has been saved would load the lists behind it again, which takes longer than all else.
+    return submit === SUBMIT ? refuse(route) : route.fulfill({ response })
   }
   await walker.press(walker.page.locator(submit))
   walker.onWrite = refuse
-  return isStored
+  return record
 }
 
 const SUBMIT = '.modal-footer [type=submit]'
-const FIELDS = '.modal-body :is(textarea, select, input:not([type=password], [type=hidden])):visible'
-/** The fields for a remark: notes, or else the last text field. */
-const NOTES = '.modal-body :is(textarea, [name*=note], [name*=desc]):not(td *):visible'
-const TEXTS = '.modal-body input[type=text]:not(.num, .code, .picker-input, td *):visible'
+
+/**
+ * Fills in the manager's password and the reason that some changes require, and adds the remark to the notes, or
+ * else to the last text field. Returns undefined if no form with fields is open.
+ */
+const fillForm = ({ page }: Walker, remark?: string) =>
+  page.evaluate(
+    ([submit, password, reason, added]) => {
+      const visible = (selector: string) =>
+        [...document.querySelectorAll<HTMLInputElement>(`.modal-body ${selector}`)].filter((field) =>
+          field.checkVisibility(),
+        )
+      const write = (field: HTMLInputElement, text: string) => {
+        field.value = text
+        field.dispatchEvent(new Event('input', { bubbles: true }))
+      }
+      const fields = visible(':is(textarea, select, input:not([type=password], [type=hidden]))')
+      if (!document.querySelector(submit) || fields.length === 0) return undefined
+      const texts = visible('input[type=text]:not(.num, .code, .picker-input, td *)')
+      const reasons = texts.filter((field) => field.required && !field.value)
+      for (const field of reasons) write(field, reason)
+      for (const field of visible('input[type=password]:required')) write(field, password)
+      const notes = visible(':is(textarea, [name*=note], [name*=desc]):not(td *)')
+      const field = (notes.length > 0 ? notes : texts).at(-1)
+      if (added && field) write(field, `${field.value} ${added}`)
+      return {
+        title: document.querySelector('.modal-title')?.textContent ?? '',
+        reason: reasons.length > 0 ? reason : undefined,
+        hasRemark: Boolean(added && field),
+      }
+    },
+    [SUBMIT, PASSWORD, REMARK, remark] as const,
+  )
 
 const LISTS = /\/api\/tenant\/[\w-]+(\?.*)?$/
+/** The paths of records, each with the title of its form. */
+const savedForms = new Set<string>()
 
 /**
- * Fills in the manager's password and the reason that some changes require. Returns the reason, if one was
- * needed.
- */
-async function giveReasons(page: Page): Promise<string | undefined> {
-  let reason: string | undefined
-  for (const field of await page
-    .locator(`${TEXTS}:required, .modal-body input[type=password]:required:visible`)
-    .all()) {
-    if ((await field.inputValue()) !== '') continue
-    const isPassword = (await field.getAttribute('type')) === 'password'
-    if (!isPassword) reason = REMARK
-    await field.fill(isPassword ? PASSWORD : REMARK)
-  }
-  return reason
-}
-
-/**
- * Saves the open form without changes, and then with a remark. Returns whether it belongs to a stored record.
+ * Saves the open form without changes. Then opens it again to save it with a remark, once for each record. Returns
+ * whether it belongs to a stored record.
  */
 async function saveDialog(walker: Walker, form: string, open: () => Promise<void>): Promise<boolean> {
   const { page } = walker
-  if ((await page.locator(SUBMIT).count()) === 0 || (await page.locator(FIELDS).count()) === 0) return false
-  const title = await page.locator('.modal-title').textContent()
-  const reason = await giveReasons(page)
-  if (!(await send(walker, form, SUBMIT, reason))) {
+  const filled = await fillForm(walker)
+  if (!filled) return false
+  const record = await send(walker, form, SUBMIT, filled.reason)
+  if (!record) {
     const marked = await page.locator('[aria-invalid=true]').evaluateAll((all) => all.map(({ id }) => id))
-    if (title?.includes('تعديل')) faults.push(`${form} cannot be saved as it is: ${marked}`)
+    if (filled.title.includes('تعديل')) faults.push(`${form} cannot be saved as it is: ${marked}`)
     return false
   }
   storedForms.add(form)
+  if (savedForms.has(`${record} ${filled.title}`)) return true
+  savedForms.add(`${record} ${filled.title}`)
   await walker.returnToTab()
   await page.route(LISTS, (route) => route.fulfill({ status: 403, json: { success: false, message: 'لا.' } }))
   await open()
   await page.unroute(LISTS)
-  // Some forms don't open without their lists.
-  if ((await page.locator(SUBMIT).count()) === 0) await open()
-  const text = page.locator((await page.locator(NOTES).count()) > 0 ? NOTES : TEXTS).last()
-  if ((await text.count()) > 0) {
-    await giveReasons(page)
-    await text.fill(`${await text.inputValue()} ${REMARK}`)
-    if (!(await send(walker, form, SUBMIT, REMARK))) faults.push(`${form} cannot be saved with a remark`)
+  let again = await fillForm(walker, REMARK)
+  if (!again) {
+    // Some forms don't open without their lists.
+    await open()
+    again = await fillForm(walker, REMARK)
   }
+  if (again?.hasRemark && !(await send(walker, form, SUBMIT, REMARK)))
+    faults.push(`${form} cannot be saved with a remark`)
   return true
 }
 
-/**
- * Controls that lead to no form of a stored record, and those already tried for records in the same state.
- */
+/** Buttons with these icons add, print, reload or cancel: they open no form of a stored record. */
+const OTHER_ICONS = ['plus', 'print', 'export', 'refresh', 'unfilter', 'close', 'undo', 'delete']
+const OPENERS = `${CONTROLS}:not(button:has(${OTHER_ICONS.map((icon) => `use[href$="-${icon}"]`)}))`
+/** The same goes for functions with these names. */
+const OTHER_ACTIONS = /^(openAdd|openCreate|post|toggle|handle)/
+
+/** Controls that lead to no form of a stored record, and those already tried for records in the same state. */
 const controlsWithoutRecord = new Set<string>()
 const innerControlsWithoutRecord = new Set<string>()
 const tried = new Set<string>()
+
+const mayOpenRecord = (kind: string): boolean => !OTHER_ACTIONS.test(kind) && !controlsWithoutRecord.has(kind)
 
 async function saveForms(walker: Walker, tab: string): Promise<void> {
   const { page } = walker
@@ -186,38 +215,50 @@ async function saveForms(walker: Walker, tab: string): Promise<void> {
     await send(walker, `${tab}, form ${i}`, `${onScreen} >> nth=${i - 1}`)
 
   const controls = walker.eachControl(
-    `${SCREEN} ${CONTROLS}`,
-    ({ kind, state }) => !controlsWithoutRecord.has(kind) && !tried.has(`${kind} ${state}`),
+    `${SCREEN} ${OPENERS}`,
+    ({ kind, state }) => mayOpenRecord(kind) && !tried.has(`${kind} ${state}`),
   )
-  for await (const { kind, state, press } of controls) {
+  for await (const control of controls) {
+    const { kind, state, press } = control
     tried.add(`${kind} ${state}`)
     await press()
-    const isStored = (await saveDialog(walker, kind, press)) || (await saveFormsBehind(walker, kind, press))
+    const isStored = (await saveDialog(walker, kind, press)) || (await saveFormsBehind(walker, control))
     if (!isStored) controlsWithoutRecord.add(kind)
     await walker.returnToTab()
   }
 }
 
-/** Saves forms that open from the details of a record. */
-async function saveFormsBehind(walker: Walker, shown: string, show: () => Promise<void>): Promise<boolean> {
-  let isStored = false
+/**
+ * Saves forms that open from the details of a record. Leaves out the actions that its row on the screen offers too.
+ */
+async function saveFormsBehind(
+  walker: Walker,
+  { kind: shown, state: offeredInRow, press: show }: Control,
+): Promise<boolean> {
   const seen = new Set<string>()
   const controls = walker.eachControl(
-    `${DIALOG}:not(:has(${SUBMIT})) ${CONTROLS}`,
-    ({ kind }) => !innerControlsWithoutRecord.has(kind) && !seen.has(kind),
+    `${DIALOG}:not(:has(${SUBMIT})) ${OPENERS}`,
+    ({ kind }) =>
+      mayOpenRecord(kind) &&
+      !innerControlsWithoutRecord.has(kind) &&
+      !seen.has(kind) &&
+      !` ${offeredInRow} `.includes(` ${kind} `),
   )
-  for await (const { kind, press } of controls) {
-    const form = `${shown} > ${kind}`
-    seen.add(kind)
-    await press()
+  const inner: Control[] = []
+  for await (const control of controls) {
+    seen.add(control.kind)
+    inner.push(control)
+  }
+  let isStored = false
+  for (const [i, { kind, press }] of inner.entries()) {
     const open = async () => {
+      await walker.returnToTab()
       await show()
       await press()
     }
-    if (await saveDialog(walker, form, open)) isStored = true
+    await (i === 0 ? press() : open())
+    if (await saveDialog(walker, `${shown} > ${kind}`, open)) isStored = true
     else innerControlsWithoutRecord.add(kind)
-    await walker.returnToTab()
-    await show()
   }
   return isStored
 }

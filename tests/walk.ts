@@ -11,9 +11,6 @@ declare function closeModal(force: boolean): boolean
 declare function settled(): Promise<void>
 declare const refusedWrites: RefusedWrite[]
 
-/** The number of pages that share the work. Starting more of them takes longer than it saves. */
-const PARALLEL_PAGES = 2
-
 /** An element that acts on a click. */
 export interface Control {
   /** What it calls, and whether with a record. Controls of the same kind in different rows are alike. */
@@ -106,8 +103,19 @@ export class Walker {
    * `Locator.click`, because it doesn't wait until the element stands still.
    */
   async click(what: Locator, button: 'left' | 'right' = 'left'): Promise<void> {
-    const { x, y } = await what.evaluateAll(([element]) => {
-      if (!element) throw new Error('There is no element to click.')
+    const { x, y } = await this.#middleOf(what)
+    await this.page.mouse.click(x, y, { button })
+  }
+
+  /** Moves the mouse over the first matching element, in a fifth of the time of `Locator.hover`. */
+  async hover(what: Locator): Promise<void> {
+    const { x, y } = await this.#middleOf(what)
+    await this.page.mouse.move(x, y)
+  }
+
+  #middleOf(what: Locator): Promise<{ x: number; y: number }> {
+    return what.evaluateAll(([element]) => {
+      if (!element) throw new Error('There is no such element.')
       element.scrollIntoView({ block: 'nearest', inline: 'nearest' })
       const { left, top, width, height } = element.getBoundingClientRect()
       const middle = { x: left + width / 2, y: top + height / 2 }
@@ -115,7 +123,6 @@ export class Walker {
       if (!element.contains(hit)) throw new Error(`${hit?.outerHTML} covers ${element.outerHTML}`)
       return middle
     })
-    await this.page.mouse.click(x, y, { button })
   }
 
   /** Presses a key in the first matching field, in half of the time of `Locator.press`. */
@@ -148,6 +155,10 @@ export class Walker {
         location.hash = address
         await arrived
       }
+      await settled()
+      // Some dialogs lead back to the one that has opened them.
+      if (!document.querySelector('.modal-content')) return
+      closeModal(true)
       return settled()
     }, this.#address)
   }
@@ -199,9 +210,18 @@ export class Walker {
       yield next
   }
 
+  #pressAt(selector: string, place: number): Promise<void> {
+    return this.page.evaluate(
+      ([selector, place]) => {
+        document.querySelectorAll<HTMLElement>(selector)[place]?.click()
+        return settled()
+      },
+      [selector, place] as const,
+    )
+  }
+
   async #find(selector: string, isWanted: (control: Control) => boolean): Promise<Control | undefined> {
-    const all = this.page.locator(selector)
-    const found = await all.evaluateAll((controls) => {
+    const found = await this.page.evaluate((selector) => {
       const kindOf = (control: Element): string => {
         const [fn, member, args] = JSON.parse(control.getAttribute('data-act-click') ?? '[]')
         if (typeof member === 'string' && member in erpModules)
@@ -211,15 +231,24 @@ export class Walker {
           fn?.replace(/:.*/, '') ?? `${control.className} ${control.closest('table')?.tHead?.textContent}`
         )
       }
-      return controls.map((control) => {
-        const others = control.closest('tr, li')?.querySelectorAll('[data-act-click]') ?? []
-        return { kind: kindOf(control), state: [...others].map(kindOf).join(' ') }
-      })
-    })
-    const controls = found.map((one, i) => {
-      const element = all.nth(i)
-      return { ...one, element, press: () => this.press(element) }
-    })
+      const states = new Map<Element | null, string>()
+      // The first of each kind in each state is enough, and lists have hundreds.
+      const first = new Map<string, { kind: string; state: string; place: number }>()
+      for (const [place, control] of document.querySelectorAll(selector).entries()) {
+        const kind = kindOf(control)
+        const row = control.closest('tr, li')
+        const others = () => [...(row?.querySelectorAll('[data-act-click]') ?? [])]
+        const state = states.get(row) ?? others().map(kindOf).join(' ')
+        states.set(row, state)
+        if (!first.has(`${kind} ${state}`)) first.set(`${kind} ${state}`, { kind, state, place })
+      }
+      return [...first.values()]
+    }, selector)
+    const controls = found.map(({ place, ...one }) => ({
+      ...one,
+      element: this.page.locator(selector).nth(place),
+      press: () => this.#pressAt(selector, place),
+    }))
     return controls.find(isWanted)
   }
 }
@@ -350,7 +379,7 @@ export interface RefusedWrite {
 }
 
 interface Walk {
-  /** Runs in each page before it visits any screen. */
+  /** Runs before the first screen is visited. */
   prepare?: (walker: Walker) => Promise<void>
   /** Whether to visit a screen. By default, all are visited. */
   isMeant?: (screen: string) => boolean
@@ -358,23 +387,18 @@ interface Walk {
   opensWindows?: boolean
 }
 
-/** Visits all tabs of all screens, with several pages at a time. */
+/**
+ * Visits all tabs of all screens. Uses a single page: a second one would take more processor time, which other
+ * test files need meanwhile.
+ */
 export async function walkTabs(
   url: string,
   visit: (walker: Walker, tab: string) => Promise<void>,
   { prepare, isMeant = () => true, opensWindows = false }: Walk = {},
 ): Promise<void> {
-  const taken = new Set<string>()
-  const walk = async () => {
-    const walker = await openWalker(url)
-    walker.opensWindows = opensWindows
-    const screens = await walker.openApplication()
-    await prepare?.(walker)
-    for (const screen of screens.filter(isMeant)) {
-      if (taken.has(screen)) continue
-      taken.add(screen)
-      await walker.visitTabs(screen, (tab) => visit(walker, tab))
-    }
-  }
-  await Promise.all(Array.from({ length: PARALLEL_PAGES }, walk))
+  const walker = await openWalker(url)
+  walker.opensWindows = opensWindows
+  const screens = await walker.openApplication()
+  await prepare?.(walker)
+  for (const screen of screens.filter(isMeant)) await walker.visitTabs(screen, (tab) => visit(walker, tab))
 }
