@@ -1,25 +1,19 @@
-/** Finds accessibility faults with axe: for screen readers, for keyboard users and in contrast. */
+/** Finds accessibility faults: with axe for screen readers and keyboard users, and texts with too little contrast. */
 import { readFileSync } from 'node:fs'
 import { createRequire } from 'node:module'
-import type { AxeResults, ElementContext, RunOptions, Spec } from 'axe-core'
+import type { AxeResults, ElementContext, RunOptions } from 'axe-core'
 import type { Page } from 'playwright-core'
 
-declare const axe: {
-  configure(spec: Spec): void
-  run(context: ElementContext, options: RunOptions): Promise<AxeResults>
-}
+declare const axe: { run(context: ElementContext, options: RunOptions): Promise<AxeResults> }
 
 const AXE = readFileSync(createRequire(import.meta.url).resolve('axe-core/axe.min.js'), 'utf8')
 
 /** Reports violations below `part`, a CSS selector. Checking only the part that has changed takes half the time. */
 export async function findAccessibilityFaults(page: Page, part = 'body'): Promise<string[]> {
-  if (await page.evaluate(() => !('axe' in globalThis))) {
-    await page.evaluate(AXE)
-    await page.evaluate(checkContrastOfAllTexts)
-  }
-  const { violations } = await page.evaluate(async (part) => {
-    // Test pages have a root element with opacity 0, and axe checks no contrast in transparent elements.
-    // Drawing the page for each check is slow, so report the root as opaque to axe.
+  if (await page.evaluate(() => !('axe' in globalThis))) await page.evaluate(AXE)
+  const violations = await page.evaluate(async (part) => {
+    // Test pages have a root element with opacity 0, and some rules of axe skip transparent elements. Drawing
+    // the page for each check is slow, so report the root as opaque to axe.
     const { getComputedStyle } = globalThis
     globalThis.getComputedStyle = (element, pseudo) => {
       const style = getComputedStyle(element, pseudo)
@@ -33,30 +27,87 @@ export async function findAccessibilityFaults(page: Page, part = 'body'): Promis
       { include: [part], exclude: ['tbody tr:nth-child(n + 9)'] },
       {
         resultTypes: ['violations'],
-        // Browsers make scrollable areas focusable by themselves.
-        rules: { 'scrollable-region-focusable': { enabled: false } },
+        rules: {
+          // Browsers make scrollable areas focusable by themselves.
+          'scrollable-region-focusable': { enabled: false },
+          // `findFaintTexts` checks the same. This rule takes longer than all others together, and skips Arabic texts
+          // because it takes their joined letters for icons.
+          'color-contrast': { enabled: false },
+        },
       },
     )
     globalThis.getComputedStyle = getComputedStyle
-    return found
+    return found.violations.map(
+      ({ id, nodes }) => `${id}: ${nodes.map(({ html }) => html.slice(0, 200)).join(' ')}`,
+    )
   }, part)
-  return violations.map(({ id, nodes }) => `${id}: ${nodes.map(({ html }) => html.slice(0, 200)).join(' ')}`)
+  return [...violations, ...(await page.evaluate(findFaintTexts, part))]
 }
 
-/**
- * Replaces axe's own choice of texts, which skips Arabic ones because it takes their joined letters for
- * icons.
- */
-function checkContrastOfAllTexts(): void {
-  const isOff = (element?: Element | null) =>
-    Boolean(element?.closest(':disabled, [aria-disabled=true], [inert]'))
+/** Texts with less contrast to their background than WCAG 2 (level AA) demands. Runs inside the page. */
+function findFaintTexts(part: string): string[] {
+  type Layer = { colour: string; opacity: number }
+  const pixel = new OffscreenCanvas(1, 1).getContext('2d', {
+    willReadFrequently: true,
+  }) as OffscreenCanvasRenderingContext2D
+
+  /** The luminance of layers that are painted over each other, as WCAG defines it. */
+  const luminanceOf = (layers: Layer[]): number => {
+    for (const { colour, opacity } of layers) {
+      pixel.fillStyle = colour
+      pixel.globalAlpha = opacity
+      pixel.fillRect(0, 0, 1, 1)
+    }
+    const [red = 0, green = 0, blue = 0] = [...pixel.getImageData(0, 0, 1, 1).data].map((byte) =>
+      byte <= 10 ? byte / 255 / 12.92 : ((byte / 255 + 0.055) / 1.055) ** 2.4,
+    )
+    return 0.2126 * red + 0.7152 * green + 0.0722 * blue
+  }
+
+  // Test pages have a root element with opacity 0, which counts as opaque here.
+  const known = new Map<Element | null, Layer[]>([
+    [document.documentElement, [{ colour: 'white', opacity: 1 }]],
+  ])
+  /** The backgrounds of an element and all around it, from the outside in. */
+  const backgroundsOf = (element: Element): Layer[] => {
+    const found = known.get(element)
+    if (found) return found
+    const outer = backgroundsOf(element.parentElement as Element)
+    const { backgroundColor, opacity } = getComputedStyle(element)
+    const own = { colour: backgroundColor, opacity: Number(opacity) * (outer.at(-1)?.opacity ?? 1) }
+    known.set(element, [...outer, own])
+    return [...outer, own]
+  }
+
+  // Single signs such as a dash are decoration.
   const hasText = (element: Element) =>
     element.matches('input:not([type=checkbox], [type=radio]), select, textarea') ||
-    [...element.childNodes].some((node) => node instanceof Text && node.data.trim() !== '')
-  const matches = (element: Element) =>
-    !element.matches('option') &&
-    hasText(element) &&
-    !isOff(element) &&
-    !isOff(element.closest('label')?.control)
-  axe.configure({ rules: [{ id: 'color-contrast', matches }] })
+    [...element.childNodes].some((node) => node instanceof Text && /[\p{L}\p{N}]/u.test(node.data))
+  const isOff = (element?: Element | null) =>
+    Boolean(element?.closest(':disabled, [aria-disabled=true], [inert]'))
+
+  /** One text for each combination of colours and sizes. */
+  const samples = new Map<string, { element: Element; layers: Layer[]; leastContrast: number }>()
+  for (const element of document.querySelectorAll(`${part} :not(option, script, style)`)) {
+    if (!hasText(element) || isOff(element) || isOff(element.closest('label')?.control)) continue
+    const backgrounds = backgroundsOf(element)
+    const opacity = backgrounds.at(-1)?.opacity ?? 1
+    if (opacity === 0 || !element.checkVisibility({ visibilityProperty: true })) continue
+    const { color, fontSize, fontWeight } = getComputedStyle(element)
+    const isLarge = Number.parseFloat(fontSize) >= (Number(fontWeight) >= 700 ? 18.66 : 24)
+    const leastContrast = isLarge ? 3 : 4.5
+    const layers = [...backgrounds, { colour: color, opacity }]
+    samples.set(JSON.stringify([layers, leastContrast]), { element, layers, leastContrast })
+  }
+
+  const faults: string[] = []
+  for (const { element, layers, leastContrast } of samples.values()) {
+    const both = [luminanceOf(layers.slice(0, -1)), luminanceOf(layers)]
+    const contrast = (Math.max(...both) + 0.05) / (Math.min(...both) + 0.05)
+    if (contrast < leastContrast)
+      faults.push(
+        `contrast of ${contrast.toFixed(2)}, not ${leastContrast}: ${element.outerHTML.slice(0, 200)}`,
+      )
+  }
+  return faults
 }

@@ -1,6 +1,6 @@
 /**
  * A company with long names, amounts in millions and records in every list, for tests of layouts and of all
- * screens.
+ * screens. Many Arabic names and addresses begin with Latin letters, and must still read from right to left.
  */
 import { addDays } from '../core/dates.ts'
 import { db } from '../src/db/connections.ts'
@@ -61,7 +61,7 @@ export function fillCompanyWithLongTexts(): void {
   fillRealisticYear()
   db.transaction(() => {
     const stores = PLACES.map((place) =>
-      createWarehouse(ctx, { name: `المخزن المركزي للخامات والمنتجات التامة - فرع ${place}` }),
+      createWarehouse(ctx, { name: `LG المخزن المركزي للخامات والمنتجات التامة - فرع ${place}` }),
     ).map(({ id }) => id) as [string, string, ...string[]]
     const products = addProducts(stores)
     addTrade(products, stores[0])
@@ -75,7 +75,7 @@ export function fillCompanyWithLongTexts(): void {
 function addProducts(warehouse_ids: readonly string[]): string[] {
   return makeTwelve((i, place) => {
     const { id } = createProduct(ctx, {
-      name: `كابل نحاس معزول متعدد الأقطاب مقاوم للحريق ${16 * (i + 1)} مم² - توريد ${place}`,
+      name: `LG كابل نحاس معزول متعدد الأقطاب مقاوم للحريق ${16 * (i + 1)} مم² - توريد ${place}`,
       sku: `CBL-XLPE-2026-${String(i + 1).padStart(4, '0')}`,
       barcode: `62212345678${10 + i}`,
       category: 'كابلات ومهمات كهربائية للجهد المتوسط',
@@ -99,11 +99,11 @@ function addTrade(products: readonly string[], warehouse_id: string): void {
     const word = side.name === 'sales' ? 'للمقاولات العمومية والتجارة' : 'لصناعة الكابلات والمهمات الكهربائية'
     makeTwelve((i, place) => {
       const party = createParty(ctx, kind, {
-        name: `الشركة المصرية الحديثة ${word} (فرع ${place} ${i + 1})`,
+        name: `LG الشركة المصرية الحديثة ${word} (فرع ${place} ${i + 1})`,
         phone: '01001234567, 0222345678',
         email: `accounts.payable.department${i}@modern-egyptian-contracting.example.com`,
         tax_number: '100-200-300',
-        address: `القطعة ${i + 1}، المنطقة الصناعية الثالثة، ${place}`,
+        address: `B${i + 1} شارع 9، المنطقة الصناعية الثالثة، ${place}`,
         credit_limit: 75_000_000,
       })
       const items = [0, 1, 2, 3, 4].map((line) => ({
@@ -185,7 +185,7 @@ function addStockDocuments(
 function addProductionOrders(products: readonly string[], [main, shop]: readonly string[]): void {
   makeTwelve((i, place) => {
     const product = createProduct(ctx, {
-      name: `لوحة توزيع كهربائية رئيسية ${400 * (i + 1)} أمبير - طراز ${place}`,
+      name: `LG لوحة توزيع كهربائية رئيسية ${400 * (i + 1)} أمبير - طراز ${place}`,
       sku: `PNL-MDB-2026-${1000 + i}`,
       category: 'لوحات توزيع',
       sale_price: 1_950_000.5,
@@ -261,7 +261,7 @@ function addEmployees(): void {
       end_time: '16:30',
     })
     const { id: employee_id } = createEmployee(ctx, {
-      name: `عبد الرحمن مصطفى عبد العزيز الشرقاوي ${i + 1}`,
+      name: `LG عبد الرحمن مصطفى عبد العزيز الشرقاوي ${i + 1}`,
       department_id: department.id,
       position_id: position.id,
       shift_id: shift.id,

@@ -15,6 +15,16 @@ export function layoutFaults(): string[] {
       .filter(({ scrollWidth, clientWidth }) => scrollWidth > clientWidth + 1)
       .map((part) => `${part.scrollWidth - part.clientWidth}px wider than the window: ${named(part, '')}`)
 
+  /** Lists that need horizontal scrolling on a laptop. */
+  function* listsWiderThanLaptop(): Generator<string> {
+    const lists = root.querySelectorAll(
+      ':is([id^=table-container-], #bom-rows, #movement-rows, #leave-requests, #hr-attendance > .table-wrap)',
+    )
+    for (const { id, className, scrollWidth, clientWidth } of lists)
+      if (innerWidth >= 1366 && scrollWidth > clientWidth + 1)
+        yield `${scrollWidth - clientWidth}px wider than a laptop: ${id || className}`
+  }
+
   /** Scrolling tables that have no room for three rows between their header and totals. */
   function* lowTables(): Generator<string> {
     for (const place of root.querySelectorAll<HTMLElement>('.table-wrap')) {
@@ -128,6 +138,29 @@ export function layoutFaults(): string[] {
         start.right < end.right - 1
       )
         yield `read from the wrong side: ${named(cell)}`
+    }
+  }
+
+  /**
+   * Cells that display a name on the wrong side of the number before it: "LG - INV-1" for "INV-1 - LG". The names in
+   * `companyWithLongTexts.ts` begin with "LG".
+   */
+  function* swappedNames(): Generator<string> {
+    for (const cell of root.querySelectorAll('td')) {
+      if (!/ - LG [\u0621-\u064A]/.test(cell.textContent)) continue
+      const texts = document.createTreeWalker(cell, NodeFilter.SHOW_TEXT)
+      let before: Text | undefined
+      while (texts.nextNode()) {
+        const text = texts.currentNode as Text
+        const dash = text.data.search(/ - LG [\u0621-\u064A]/)
+        const [ahead, last] = dash > 0 ? [text, dash - 1] : [before, (before?.length ?? 0) - 1]
+        if (dash >= 0 && ahead) {
+          const [number, name] = [glyph(ahead, last), glyph(text, dash + 3)]
+          if (Math.abs(number.top - name.top) < 4 && number.left < name.left)
+            yield `swaps a number and a name: ${named(cell)}`
+        }
+        if (text.length > 0) before = text
+      }
     }
   }
 
@@ -246,12 +279,14 @@ export function layoutFaults(): string[] {
   }
 
   const finders = [
+    listsWiderThanLaptop,
     severalFilledButtons,
     overriddenColours,
     cutFields,
     unreadableTexts,
     rowWithoutName,
     textsFromWrongSide,
+    swappedNames,
     reversedTexts,
     cutAmounts,
     mixedCurrencies,

@@ -1,0 +1,129 @@
+/**
+ * Checks all tabs and dialogs at one visit, because opening them takes long: layout and accessibility on a laptop and
+ * a phone, printouts and exports.
+ */
+import assert from 'node:assert/strict'
+import { it } from 'node:test'
+import { db } from '../src/db/connections.ts'
+import { findAccessibilityFaults } from './accessibility.ts'
+import { fillCompanyWithLongTexts } from './companyWithLongTexts.ts'
+import { startServer } from './harness.ts'
+import {
+  findChangedIcons,
+  findLayoutFaults,
+  findLostFilterInput,
+  LAPTOP,
+  PHONE,
+  showLongNotification,
+} from './layouts.ts'
+import { addSpecialDocuments, findCutElements, findOutputFaults, pressed, printIntoFrame } from './outputs.ts'
+import { waitForValue } from './waiting.ts'
+import { DIALOG, openWalker, SCREEN, type Walker, walkTabs } from './walk.ts'
+
+fillCompanyWithLongTexts()
+addSpecialDocuments()
+// These names begin with Latin letters too, as those of the customers and products do.
+db.run("UPDATE companies SET name = 'LG ' || name, address = 'B12 شارع 9، الدور 3'")
+db.run("UPDATE accounts SET name_ar = 'LG ' || name_ar")
+// One entry of each action is enough: the other hundreds only make the audit log and its printout slow.
+db.run('DELETE FROM audit_logs WHERE rowid NOT IN (SELECT max(rowid) FROM audit_logs GROUP BY action)')
+const { url } = await startServer()
+
+const walker = await openWalker(url)
+const { page } = walker
+walker.opensWindows = true
+await walker.openApplication()
+await page.setViewportSize(LAPTOP)
+await showLongNotification(walker)
+
+it('tabs and dialogs have no faults in layout, accessibility, printouts or exports', async () => {
+  const faults: string[] = []
+  const opened = new Set<string>()
+  const check = async (walker: Walker, place: string, name: string) => {
+    const found = [
+      ...(await findChangedIcons(walker, name)),
+      ...(await findLayoutFaults(walker, place)),
+      ...(await findCutElements(walker)),
+      ...(await findOutputFaults(walker, place, name)),
+      ...(await findLostFilterInput(walker, place)),
+    ]
+    faults.push(...found.map((fault) => `${name}: ${fault}`))
+  }
+  const prepare = async (walker: Walker) => {
+    await walker.page.setViewportSize(LAPTOP)
+    await printIntoFrame(walker)
+  }
+  await walkTabs(
+    url,
+    async (walker, tab) => {
+      await check(walker, SCREEN, tab)
+      await walker.openDialogs(opened, (kind) => check(walker, DIALOG, `${tab}, ${kind}`))
+    },
+    { prepare },
+  )
+  assert.ok(opened.size > 40, `Too few dialogs found: ${[...opened]}`)
+  assert.ok(pressed.size > 60, `Too few printouts and exports found: ${[...pressed]}`)
+  assert.deepEqual(faults, [])
+})
+
+it('the frame has no accessibility faults on a laptop or a phone', async () => {
+  for (const size of [PHONE, LAPTOP]) {
+    await page.setViewportSize(size)
+    await walker.waitUntilLoaded()
+    assert.deepEqual(await findAccessibilityFaults(page), [])
+  }
+})
+
+it('the menus of the top bar have no accessibility faults', async () => {
+  for (const menu of ['#notif-btn', '#user-menu-btn']) {
+    await page.locator(menu).click()
+    await walker.waitUntilLoaded()
+    assert.deepEqual(await findAccessibilityFaults(page), [])
+  }
+  await page.keyboard.press('Escape')
+})
+
+it('each field of a new invoice is visible when the Tab key reaches it', async () => {
+  await walker.open('#/sales')
+  await page.getByRole('button', { name: 'إنشاء فاتورة مبيعات' }).click()
+  for (let line = 0; line < 4; line++) await page.getByRole('button', { name: 'إضافة سطر بند يدوي' }).click()
+  const last = page.getByRole('button', { name: 'حفظ وترحيل الفاتورة' })
+  const hidden: string[] = []
+  await page.locator('.invoice-lines input').last().focus()
+  while (!(await last.evaluate((button) => button === document.activeElement))) {
+    await page.keyboard.press('Tab')
+    const covered = await page.evaluate(() => {
+      const field = document.activeElement as HTMLElement
+      const { left, top, width, height } = field.getBoundingClientRect()
+      const seen = document.elementFromPoint(left + width / 2, top + height / 2)
+      return field.contains(seen) || seen?.contains(field) ? '' : field.outerHTML
+    })
+    if (covered) hidden.push(covered)
+  }
+  assert.deepEqual(hidden, [])
+  await walker.returnToTab()
+})
+
+it('Ctrl+P prints the document of the open screen, or an open dialog alone and in full', async () => {
+  await walker.open('#/sales')
+  const paper = page.waitForEvent('popup')
+  await page.keyboard.press('Control+p')
+  assert.match(await (await paper).title(), /سجل فواتير المبيعات/)
+  await walker.press(page.locator(`${SCREEN} [data-act-click*=openCreate]`))
+  await page.locator(DIALOG).waitFor()
+  await page.emulateMedia({ media: 'print' })
+  await waitForValue(() => page.locator('.app').isVisible(), false)
+  await waitForValue(() => page.locator(DIALOG).isVisible(), true)
+  await page.emulateMedia({ media: 'screen' })
+  await walker.returnToTab()
+})
+
+it('the menu closes after a choice on a tablet in landscape format', async () => {
+  const device = await page.context().newCDPSession(page)
+  const screen = { width: 1180, height: 820, deviceScaleFactor: 1, mobile: true }
+  await device.send('Emulation.setDeviceMetricsOverride', screen)
+  await device.send('Emulation.setTouchEmulationEnabled', { enabled: true })
+  await page.locator('#sidebar-toggle').click()
+  await page.locator('.nav-link[href="#/inventory"]').click()
+  await page.locator('#app-sidebar').waitFor({ state: 'hidden' })
+})
