@@ -38,6 +38,11 @@ export function watchPage(page: Page): void {
   page.on('requestfailed', (request) => note(request, request.failure()?.errorText ?? 'failed'))
 }
 
+/** Ends the record of a page that another test will use. */
+export function forgetPage(page: Page): void {
+  open.delete(page)
+}
+
 // Registered before the hooks of the test file, which may close its pages.
 afterEach(async (test: TestContext | SuiteContext) => {
   if (!('error' in test) || !test.error) return

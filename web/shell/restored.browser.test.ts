@@ -40,7 +40,6 @@ it('saves into the restored database after signing in again, but not from a page
     1,
   )
   await waitForValue(() => notice(page).count(), 0)
-  await old.context().close()
   await server.stop()
 })
 

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { afterEach, describe, it } from 'node:test'
+import { afterEach, before, describe, it } from 'node:test'
 import type { Page, Route } from 'playwright-core'
 import type { CompanyUser } from '../../src/company/users.ts'
 import { db } from '../../src/db/connections.ts'
@@ -24,8 +24,6 @@ declare const sources: (EventTarget & { onmessage(event: { data: string }): void
 
 const server = await startServer()
 
-const opened: Page[] = []
-
 /** The number of pages and browsers subscribed to the company's events. */
 async function countStreams(): Promise<number> {
   const { data } = await server.api<{ connectedWorkstations: number }>('GET', 'system/network-info')
@@ -34,7 +32,6 @@ async function countStreams(): Promise<number> {
 
 // Wait until no page listens, because open pages would react to the changes of later tests.
 afterEach(async () => {
-  await Promise.all(opened.splice(0).map((page) => page.context().close()))
   await waitUntil(async () => (await countStreams()) === 0)
 })
 
@@ -44,7 +41,6 @@ async function openApp(
   { userId = ADMIN, prepare }: { userId?: string; prepare?: (page: Page) => Promise<unknown> } = {},
 ): Promise<Page> {
   const page = await openPage(`${server.url}/locales/ar.json`)
-  opened.push(page)
   await page.evaluate((token) => Object.assign(localStorage, { reduveroz_oveva: token }), signIn(userId))
   await page.addInitScript(
     ({ renderers, switches }) => {
@@ -486,6 +482,7 @@ describe('the router', () => {
 
   it('redraws the open screen when its link is clicked', async () => {
     const page = await openApp()
+    await page.getByRole('heading', { name: 'renderSales' }).waitFor()
     await page.getByRole('link', { name: 'المبيعات والعملاء' }).click()
     await page.locator('#typed').focus()
     await page.evaluate(() => document.querySelector<HTMLAnchorElement>('[data-view=hr]')?.click())
@@ -841,9 +838,10 @@ describe('changes by others', () => {
     await waitUntil(async () => (await decimals()) === 2)
   })
 
-  /** Opens a page whose event stream and clock are controlled by the test. */
-  async function openWithStream(address: string) {
-    const page = await openApp(address, {
+  /** A page whose event stream and clock are controlled by the tests. */
+  let page: Page
+  before(async () => {
+    page = await openApp('#/sales', {
       prepare: (page) =>
         page.addInitScript(() => {
           Reflect.deleteProperty(globalThis, 'SharedWorker')
@@ -859,8 +857,13 @@ describe('changes by others', () => {
           Object.assign(globalThis, { sources: [], EventSource: Stream })
         }),
     })
-    await page.waitForFunction(() => sources.length > 0)
     await holdClock(page)
+  })
+
+  async function openWithStream(address: string) {
+    await page.goto(`${server.url}/locales/ar.json`)
+    await page.goto(`${server.url}/app${address}`)
+    await page.waitForFunction(() => sources.length > 0)
     const tell = (module: string, action?: string) =>
       page.evaluate(
         (data) => sources.at(-1)?.onmessage({ data }),

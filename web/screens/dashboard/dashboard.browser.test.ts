@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { afterEach, it } from 'node:test'
+import { it } from 'node:test'
 import type { Page, Route } from 'playwright-core'
 import type { DashboardPayload } from '../../../src/dashboard/dashboard.ts'
 import type { MonthlyAnalytics } from '../../../src/dashboard/monthlyAnalytics.ts'
@@ -26,11 +26,6 @@ const MONTHS = '**/api/tenant/dashboard/monthly-analytics*'
 declare const erpModules: object
 
 let page: Page
-afterEach(async () => {
-  // A request may still be in the route handler.
-  await page.unrouteAll({ behavior: 'ignoreErrors' })
-  await page.context().close()
-})
 
 /** Opens the start screen with changed answers from the server. */
 async function open(changes: Record<string, (route: Route) => unknown> = {}, userId = ADMIN): Promise<void> {

@@ -21,12 +21,12 @@ before(async () => {
   unansweredInvoice = addInvoice({ invoice_number: 'INV-8' })
   authority = await startAuthority()
   server = await startServer(authority.env)
+  page = await openPage(`${server.url}/app#/sales`, ADMIN)
 })
 
 const button = (name: string) => page.getByRole('button', { name, exact: true })
 
 it('saves and tests the connection settings', async () => {
-  page = await openPage(`${server.url}/app#/sales`, ADMIN)
   await page.locator('tbody tr', { hasText: 'INV-7' }).waitFor()
   await page.evaluate(() => void erpModules.openEtaSettingsModal?.())
   await button('فحص الاتصال بالضرائب (Test Connection)').click()

@@ -50,7 +50,6 @@ it('sets up the first year with edited periods, which a refresh keeps', async ()
   await page.locator('.workspace-place').getByText('يدوي').waitFor()
   // The other user does not have to set up the year as well.
   await colleague.locator('.workspace-place', { hasText: 'فترة 6 (يونيو 2026)' }).waitFor()
-  await colleague.context().close()
   const periods = await periodsOf((await years())[0])
   assert.deepEqual(
     [periods[1]?.name, periods.filter(({ status }) => status === 'OPEN').length, periods.length],

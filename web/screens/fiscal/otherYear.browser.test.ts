@@ -1,31 +1,84 @@
+/** Work on days outside the active fiscal year. The tests follow a company into its new year. */
+import assert from 'node:assert/strict'
 import { it } from 'node:test'
 import type { Page } from 'playwright-core'
+import { db } from '../../../src/db/connections.ts'
 import { fillRealisticYear } from '../../../tests/demoYear.ts'
-import { addYear } from '../../../tests/fiscal.ts'
-import { ADMIN, openPage, startServer } from '../../../tests/harness.ts'
+import { ADMIN, OTHER_ADMIN, openPage, startServer } from '../../../tests/harness.ts'
+import { waitForValue } from '../../../tests/waiting.ts'
 
 declare const erpModules: Record<string, (id: string) => unknown>
 
 fillRealisticYear()
-addYear(2027)
 const server = await startServer()
-await server.api('POST', 'tenant/fiscal-years/fy_2027/generate-periods')
-await server.api('POST', 'tenant/customers', { name: 'مقهى النيل' })
-const sold = await server.api<{ id: string }>('POST', 'tenant/sales-invoices', {
-  invoice_date: '2026-12-20',
-  auto_post: true,
-  items: [{ description: 'خدمة', quantity: 1, unit_price: 100 }],
-})
 
-/** Opens a page in January, when the new fiscal year exists but is not active yet. */
-async function openInJanuary(route: string): Promise<Page> {
-  const page = await openPage(`${server.url}/locales/ar.json`, ADMIN)
-  await page.clock.install({ time: '2027-01-05T08:00:00Z' })
-  // Confirms that the sale has no customer.
+async function add(path: string, body: object, userId = ADMIN): Promise<string> {
+  const answer = await server.api<{ id: string }>('POST', `tenant/${path}`, body, userId)
+  assert.ok(answer.success, `${path}: ${answer.message}`)
+  return answer.data.id
+}
+
+const warehouse_id = await add('warehouses', { name: 'المخزن', is_default: true })
+await add('products', { name: 'زيت', cost_price: 60, stock_quantity: 7, warehouse_id })
+const keys = ['inventory.product.view', 'inventory.product.create']
+const roleId = await add('roles', { name: 'أمين مخزن', permissions: keys })
+const KEEPER = await add('users', { name: 'منى', username: 'mona', password: '123456', roleId })
+
+const JANUARY = '2027-01-05T08:00:00Z'
+
+async function openScreen(route: string, userId = ADMIN, time = JANUARY): Promise<Page> {
+  const page = await openPage(`${server.url}/app#/${route}`, userId, time)
+  // Confirms that a sale has no customer.
   page.on('dialog', (question) => question.accept())
-  await page.goto(`${server.url}/app#/${route}`)
   return page
 }
+
+const press = (page: Page, name: string) =>
+  page.locator('.modal-footer').getByRole('button', { name }).click()
+const send = (page: Page) => page.locator('.modal-footer .btn-primary').click()
+const isClosed = (page: Page) => page.locator('.modal-content').waitFor({ state: 'detached' })
+
+const ADD = 'إضافة السنة المالية 2027'
+const ASK = 'اطلب إضافتها من'
+const refusal = (page: Page) => page.locator('.form-error', { hasText: 'لم تُضف السنة المالية 2027 بعد' })
+
+async function enterProduct(page: Page): Promise<void> {
+  await page.getByRole('button', { name: 'إضافة منتج' }).first().click()
+  await page.locator('#prod-name').fill('غراء')
+  await page.locator('#prod-stock').fill('5')
+  await send(page)
+  await refusal(page).waitFor()
+}
+
+it('tells users without the right whom to ask for a missing year', async () => {
+  const page = await openScreen('inventory', KEEPER)
+  await enterProduct(page)
+  await refusal(page).getByText(ASK).waitFor()
+  await waitForValue(() => refusal(page).getByRole('button').count(), 0)
+})
+
+it('offers to add a missing year on the start screen and in a refused form, which keeps its input', async () => {
+  const start = await openScreen('dashboard')
+  await start.locator('.widgets-year').getByRole('button', { name: ADD }).waitFor()
+  const page = await openScreen('inventory')
+  await enterProduct(page)
+
+  await refusal(page).getByRole('button', { name: ADD }).click()
+  await page.getByRole('dialog', { name: 'إضافة سنة مالية جديدة' }).waitFor()
+  await waitForValue(() => page.locator('#start_date').inputValue(), '2027-01-01')
+  await send(page)
+  await waitForValue(() => page.locator('#prod-name').inputValue(), 'غراء')
+  await refusal(page).waitFor({ state: 'detached' })
+  await page.locator('.modal-footer .btn-primary:focus').waitFor()
+  await send(page)
+  await isClosed(page)
+  await page.locator('table', { hasText: 'غراء' }).waitFor()
+  assert.match(page.url(), /#\/inventory/)
+  await start.locator('.widgets-year', { hasText: 'السنة المالية 2027' }).waitFor()
+  await waitForValue(() => start.getByRole('button', { name: ADD }).count(), 0)
+  const sales = await openScreen('sales')
+  await sales.getByText('السنة المعروضة هي السنة المالية 2027؛ ما سُجل في السنوات السابقة محفوظ').waitFor()
+})
 
 const TURN = 'الانتقال إلى'
 const waitForToast = (page: Page, text: string) =>
@@ -36,29 +89,65 @@ const openSale = async (page: Page) => {
   await page.locator('.invoice-lines [name=description]').fill('خدمة')
   await page.locator('.invoice-lines [name=rate]').fill('100')
 }
-const press = (page: Page, name: string) =>
-  page.locator('.modal-footer').getByRole('button', { name }).click()
 
 it('tells when a document belongs to another year, and offers to activate it for a refused sale', async () => {
-  const start = await openInJanuary('dashboard')
+  const last = db.get<{ id: string }>("SELECT id FROM fiscal_years WHERE start_date = '2026-01-01'")
+  await server.api('POST', `tenant/fiscal-years/${last?.id}/set-active`)
+  const items = [{ description: 'خدمة', quantity: 1, unit_price: 100 }]
+  const sold = await add('sales-invoices', { invoice_date: '2026-12-20', auto_post: true, items })
+  const start = await openScreen('dashboard')
   const way = start.locator('.widgets-year').getByRole('button', { name: TURN })
   await way.waitFor()
 
-  const page = await openInJanuary('sales')
+  const page = await openScreen('sales')
   await openSale(page)
-  await Promise.all([waitForToast(page, 'سُجّل في سنة 2027'), press(page, 'حفظ كمسودة')])
+  await Promise.all([waitForToast(page, 'سُجّل في السنة المالية 2027'), press(page, 'حفظ كمسودة')])
   await openSale(page)
   await press(page, 'حفظ وترحيل الفاتورة')
   await page.locator('.form-error').getByRole('button', { name: TURN }).click()
   await page.locator('.modal-footer .btn-primary:focus').waitFor()
   await press(page, 'حفظ وترحيل الفاتورة')
-  await page.locator('.modal-content').waitFor({ state: 'detached' })
+  await isClosed(page)
   await page.locator('tbody tr', { hasText: 'مرحلة (مستحقة)' }).waitFor()
   await way.waitFor({ state: 'detached' })
 
   // December's sale is in no list of the new year, so it is opened by id.
-  await page.evaluate((id) => void erpModules.openViewSalesInvoiceModal?.(id), sold.data.id)
+  await page.evaluate((id) => void erpModules.openViewSalesInvoiceModal?.(id), sold)
   await press(page, 'إلغاء الفاتورة')
   await page.locator('#reason').fill('خطأ')
-  await Promise.all([waitForToast(page, 'هي قوائم سنة 2027'), press(page, 'تأكيد إلغاء الفاتورة')])
+  await Promise.all([waitForToast(page, 'هي قوائم السنة المالية 2027'), press(page, 'تأكيد إلغاء الفاتورة')])
+})
+
+it("leads from a count of last year's stock to the receipt that brings it into the ledger", async () => {
+  const page = await openScreen('inventory/moves')
+  const dialog = page.getByRole('dialog').last()
+  await page.getByRole('button', { name: 'حركة يدوية' }).first().click()
+  await dialog.locator('#type').selectOption('ADJUSTMENT')
+  await dialog.getByRole('combobox', { name: 'المنتج' }).fill('زيت')
+  await page.keyboard.press('Enter')
+  await dialog.getByText('بقي منه 7 من السنة المالية السابقة').waitFor()
+  await dialog.getByRole('button', { name: 'سند إضافة مخزنية' }).click()
+  await waitForValue(() => dialog.locator('#quantity').inputValue(), '7')
+  await dialog.locator('#quantity').fill('10')
+  await dialog.getByText('ما زاد على الباقي (3)').waitFor()
+  await dialog.locator('#quantity').fill('7')
+  await dialog.getByRole('button', { name: 'حفظ وترحيل فوراً' }).click()
+  // The count keeps its input while the receipt is saved, and no stock is left to bring in.
+  await dialog.locator('#move-line', { hasText: /الرصيد: 7 / }).waitFor()
+  await waitForValue(() => dialog.getByText('بقي منه').count(), 0)
+})
+
+it('a company without a fiscal year is asked to confirm a first document far from today', async () => {
+  await add('warehouses', { name: 'المخزن', is_default: true }, OTHER_ADMIN)
+  const page = await openScreen('inventory', OTHER_ADMIN, '2026-12-15T10:00:00Z')
+  const questions: string[] = []
+  page.on('dialog', (question) => questions.push(question.message()))
+  for (const [day, asked] of Object.entries({ '2026-02-01': 0, '2062-02-01': 1 })) {
+    await page.getByRole('button', { name: 'إضافة منتج' }).first().click()
+    await page.locator('#prod-name').fill(day)
+    await page.locator('#prod-opening-date').fill(day)
+    await send(page)
+    await isClosed(page)
+    assert.equal(questions.length, asked, day)
+  }
 })

@@ -162,7 +162,6 @@ it('two users can edit an employee at the same time, and conflicts are reported 
     Promise.all(['#address', '#contract_end_date', '#notes'].map((field) => page.inputValue(field)))
   await waitForValue(shown, ['طنطا', LAST_DAY, 'لا يُجدد عقده'])
   await press('إلغاء')
-  await mona.context().close()
 })
 
 it('a late check-in can be corrected, and the history shows both records', async () => {
@@ -348,7 +347,6 @@ it('a user with view permissions is offered no forbidden action', async () => {
   }
   assert.ok(pressed.includes('السجل') && pressed.includes('أنواع وسياسات الإجازات'), pressed.join(', '))
   assert.deepEqual(refusals, [])
-  await reader.context().close()
 })
 
 it('a user who only enters attendance can select employees without access to salaries', async () => {
@@ -394,7 +392,6 @@ it('a user who only enters attendance can select employees without access to sal
   await gate.getByLabel('الموظف', { exact: true }).fill('EMP-0001')
   await gate.keyboard.press('Enter')
   await waitForValue(() => gate.getByLabel('الموظف', { exact: true }).inputValue(), 'كريم سعد')
-  await gate.context().close()
 })
 
 it('a quick check-in uses date and time in the time zone of the company', async () => {
@@ -406,5 +403,4 @@ it('a quick check-in uses date and time in the time zone of the company', async 
   await abroad.getByRole('button', { name: 'بصمة سريعة' }).click()
   const shown = () => Promise.all(['#attendance_date', '#time'].map((field) => abroad.inputValue(field)))
   await waitForValue(shown, ['2027-01-01', '01:30'])
-  await abroad.context().close()
 })

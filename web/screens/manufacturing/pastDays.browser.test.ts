@@ -19,9 +19,7 @@ const released = await server.api('POST', `tenant/production-orders/${id}/releas
 assert.ok(released.success, released.message)
 
 it('production and a transfer can be dated to 31 December on 2 January', async () => {
-  const page = await openPage(`${server.url}/locales/ar.json`, ADMIN)
-  await page.clock.install({ time: '2027-01-02T08:00:00Z' })
-  await page.goto(`${server.url}/app#/manufacturing/orders`)
+  const page = await openPage(`${server.url}/app#/manufacturing/orders`, ADMIN, '2027-01-02T08:00:00Z')
   const dialog = page.getByRole('dialog')
   const date = dialog.locator('#date')
   const press = (name: string) => dialog.getByRole('button', { name, exact: true }).click()

@@ -29,6 +29,7 @@ async function sell(unit_price: number, auto_post = true): Promise<Invoice> {
 before(async () => {
   fillRealisticYear()
   server = await startServer()
+  page = await openPage(`${server.url}/app#/sales`, ADMIN)
 })
 
 const rowOf = ({ invoice_number }: Invoice) => page.locator('tbody tr', { hasText: invoice_number })
@@ -39,7 +40,6 @@ it('shows the state of each invoice in the list of sales, and posts a draft', as
   const draft = await sell(50, false)
   await server.api('POST', `tenant/sales-invoices/${gone.id}/void`, { reason: 'خطأ' })
 
-  page = await openPage(`${server.url}/app#/sales`, ADMIN)
   await rowOf(open).getByText('مرحلة (مستحقة)').waitFor()
   await rowOf(gone).getByText('ملغاة').waitFor()
   const shown = await rowOf(open).innerText()
