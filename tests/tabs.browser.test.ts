@@ -17,14 +17,13 @@ import {
   startEndlessRefresh,
   takeRequests,
 } from './refreshes.ts'
-import { openWalker, type Walker } from './walk.ts'
+import { openWalker } from './walk.ts'
 
 declare const erpModules: Record<string, unknown>
 
 fillCompanyWithLongTexts()
 const server = await startServer()
-
-let walker: Walker
+const walker = await openWalker(server.url)
 let endlessRequests: EndlessRequests
 /** The paths below /api/ that each screen requests, with all of its tabs. */
 const pathsOf = new Map<string, Set<string>>()
@@ -63,7 +62,6 @@ async function checkTab(tab: string, paths: ReadonlySet<string>): Promise<void> 
 }
 
 it('opens every tab', async () => {
-  walker = await openWalker(server.url)
   let requested = new Set<string>()
   walker.page.on('request', (request) => {
     const [, path] = request.url().split('/api/')
