@@ -23,5 +23,5 @@ if (files.some((file) => file.includes('*') || file.includes('.browser.'))) {
 }
 process.env.QORVELIUM_TEST_SERVER = await bundleServer()
 // Servers and other processes that tests start inherit this.
-process.env.NODE_OPTIONS = `--import ${import.meta.resolve('../tests/passwordCost.ts')}`
+process.env.NODE_OPTIONS = `${process.env.NODE_OPTIONS ?? ''} --import ${import.meta.resolve('../tests/passwordCost.ts')}`
 process.exit(runPrepared(['scripts/testRun.ts', ...files]))

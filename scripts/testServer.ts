@@ -1,5 +1,5 @@
 /**
- * Bundles the server into one file for tests, which start it hundreds of times. Loading its 700 modules one by one takes
+ * Bundles the server into one file for tests, which start it more than a hundred times. Loading its 700 modules one by one takes
  * half of the time of a start.
  */
 import { readFileSync } from 'node:fs'
@@ -23,7 +23,7 @@ const keepPlaces: Plugin = {
 
 /** Returns the path of the bundle. */
 export async function bundleServer(): Promise<string> {
-  const outfile = join(root, 'build', 'server.js')
+  const outfile = join(root, 'node_modules', '.cache', 'server.js')
   await build({
     absWorkingDir: root,
     entryPoints: ['src/server.ts'],
