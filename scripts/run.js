@@ -111,6 +111,9 @@ const checks = [
   () => run(node, [command('@biomejs/biome', 'biome'), 'check', '--error-on-warnings']),
 ]
 
+/** The file into which the server is bundled for tests. Without it, they start the server from its modules. */
+const testServer = { QORVELIUM_TEST_SERVER: join(root, 'node_modules', '.cache', 'server.js') }
+
 const tasks = {
   start: () => inOrder(build, () => run(node, ['src/server.ts', ...args])),
   desktop: () => inOrder(build, () => run(node, ['app/main.ts', ...args])),
@@ -120,7 +123,12 @@ const tasks = {
   seed: () => run(node, ['scripts/seed.ts', ...args]),
   clean: () => run(node, ['scripts/clean.ts', ...args]),
   test: () =>
-    inOrder(build, ...(args.length > 0 ? [] : checks), () => run(node, ['scripts/test.ts', ...args])),
+    inOrder(
+      build,
+      ...(args.length > 0 ? [] : checks),
+      () => run(node, ['scripts/testServer.ts'], testServer),
+      () => run(node, ['scripts/test.ts', ...args], testServer),
+    ),
 }
 
 if (!Object.hasOwn(tasks, task)) {

@@ -2,7 +2,6 @@
 import { statSync } from 'node:fs'
 import { findChromium } from '../tests/chromium.ts'
 import { runPrepared } from './prepared.ts'
-import { bundleServer } from './testServer.ts'
 
 const named = process.argv.slice(2)
 const files =
@@ -21,7 +20,6 @@ if (files.some((file) => file.includes('*') || file.includes('.browser.'))) {
     process.exit(1)
   }
 }
-process.env.QORVELIUM_TEST_SERVER = await bundleServer()
 // Servers and other processes that tests start inherit this.
 process.env.NODE_OPTIONS = `${process.env.NODE_OPTIONS ?? ''} --import ${import.meta.resolve('../tests/passwordCost.ts')}`
 process.exit(runPrepared(['scripts/testRun.ts', ...files]))

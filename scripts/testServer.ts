@@ -7,8 +7,6 @@ import { dirname, join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { build, type Plugin } from 'esbuild'
 
-const root = join(import.meta.dirname, '..')
-
 /** Modules find files beside them through `import.meta`, which in a bundle would be the place of the bundle. */
 const keepPlaces: Plugin = {
   name: 'keep-places',
@@ -21,21 +19,16 @@ const keepPlaces: Plugin = {
     })),
 }
 
-/** Returns the path of the bundle. */
-export async function bundleServer(): Promise<string> {
-  const outfile = join(root, 'node_modules', '.cache', 'server.js')
-  await build({
-    absWorkingDir: root,
-    entryPoints: ['src/server.ts'],
-    outfile,
-    bundle: true,
-    packages: 'external',
-    plugins: [keepPlaces],
-    platform: 'node',
-    format: 'esm',
-    target: 'esnext',
-    charset: 'utf8',
-    logLevel: 'warning',
-  })
-  return outfile
-}
+await build({
+  absWorkingDir: join(import.meta.dirname, '..'),
+  entryPoints: ['src/server.ts'],
+  outfile: process.env.QORVELIUM_TEST_SERVER,
+  bundle: true,
+  packages: 'external',
+  plugins: [keepPlaces],
+  platform: 'node',
+  format: 'esm',
+  target: 'esnext',
+  charset: 'utf8',
+  logLevel: 'warning',
+})
