@@ -80,9 +80,11 @@ const AMOUNTS = `${DIALOG} input[inputmode=decimal]:visible:enabled:not([readonl
 async function correctAmounts(walker: Walker, form: string): Promise<void> {
   const { page } = walker
   const amounts = page.locator(AMOUNTS)
-  const names = await amounts.evaluateAll((all: HTMLInputElement[]) =>
-    all.map(({ value, ariaLabel, id, name }) => value && (ariaLabel || id || name || '?')),
-  )
+  const names = await amounts.evaluateAll((all: HTMLInputElement[]) => {
+    // Earlier messages would cover a field until they disappear.
+    QorveliumNotifications?.clearAll()
+    return all.map(({ value, ariaLabel, id, name }) => value && (ariaLabel || id || name || '?'))
+  })
   for (const [i, name] of names.entries()) {
     if (!name || names.indexOf(name) < i) continue
     corrected.add(`${form}: ${name}`)

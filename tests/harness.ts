@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import type { Readable } from 'node:stream'
 import { after } from 'node:test'
 import { ADMIN, TODAY } from './company.ts'
+import { assertNoPageErrors } from './pages.ts'
 import { tokenOf } from './users.ts'
 
 export * from './company.ts'
@@ -13,6 +14,8 @@ export * from './users.ts'
 // Stopped when the file ends. If a test started them in a hook, they would otherwise end with the hook.
 const running: { stop(): Promise<void> }[] = []
 after(() => Promise.all(running.map((one) => one.stop())))
+// The last hook: after one that fails, no other runs, and a server that is not stopped would keep the file from ending.
+after(assertNoPageErrors)
 
 export interface Answer<T = unknown> {
   status: number

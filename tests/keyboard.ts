@@ -14,6 +14,7 @@ const KEYS: Record<string, [code: number, text?: string]> = {
   Enter: [13, '\r'],
   Escape: [27],
   ' ': [32, ' '],
+  ArrowUp: [38],
   ArrowDown: [40],
   Delete: [46],
 }

@@ -37,7 +37,7 @@ async function startBrowser(): Promise<Browser> {
 
 /** Uncaught errors in pages. They fail the file, because a test may not notice them. */
 const pageErrors: string[] = []
-after(() => assert.deepEqual(pageErrors, [], 'Uncaught errors in pages'))
+export const assertNoPageErrors = () => assert.deepEqual(pageErrors, [], 'Uncaught errors in pages')
 
 /**
  * A request that is sent while the last route of a page is being removed may never get an answer. So a page with routes

@@ -215,9 +215,11 @@ function checkCode(picker: string, found: Found): void {
   checkFirst(picker, CODE, found)
 }
 
-/** Accounts and invoices have no second number. */
 function checkNumber(picker: string, found: Found): void {
-  if (found.names.length > 0) checkFirst(picker, NUMBER, found)
+  // Accounts and invoices have no second number.
+  if (found.names.length === 0) return
+  if (found.names.length === 1) pickerFaults.push(`${picker} lists only one for ${NUMBER}`)
+  checkFirst(picker, NUMBER, found)
 }
 
 function checkFirst(picker: string, text: string, { names: [first], taken }: Found): void {

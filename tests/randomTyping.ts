@@ -21,9 +21,21 @@ import { DIALOG, SUBMIT, type Walker } from './walk.ts'
 const ACTIONS: Record<string, readonly string[]> = {
   picker: ['search', 'scan two', 'scan unknown', 'leave with text', 'leave empty'],
   amount: ['scan'],
+  text: ['type'],
+  date: ['choose'],
   select: ['choose'],
   checkbox: ['press'],
   button: ['press'],
+}
+
+/** The keys of the actions that need nothing else. */
+const PRESSED_KEYS: Record<string, readonly string[]> = {
+  'leave with text': ['م', 'Tab'],
+  'leave empty': ['Delete', 'Tab'],
+  // Fits names as well as times of day.
+  type: ['8', 'Tab'],
+  // Return to the first choice, because some forms cannot be sent with another one.
+  choose: ['ArrowDown', 'ArrowUp'],
 }
 
 /** A response is held back for this many key presses at most. */
@@ -159,7 +171,7 @@ type Trial = string
 /**
  * Focuses a random control with which something has not been done yet, as by a click. Returns what to do.
  * Controls whose names differ only in a number or the id of a record count as one. So do all amounts in lines,
- * and all others.
+ * all other amounts, all text fields in lines, and all other text fields.
  */
 const focusNext = (page: Page, done: readonly Trial[], random: number): Promise<Trial | undefined> =>
   page.evaluate(
@@ -170,7 +182,7 @@ const focusNext = (page: Page, done: readonly Trial[], random: number): Promise<
         if (role === 'combobox') return 'picker'
         // Without a picker, there is nothing to scan.
         if (inputMode === 'decimal') return hasPicker ? 'amount' : ''
-        return type === 'checkbox' ? type : tagName.toLowerCase()
+        return tagName === 'INPUT' ? type : tagName.toLowerCase()
       }
       const trials = controls
         .filter((control) => control.checkVisibility() && !control.disabled)
@@ -181,7 +193,7 @@ const focusNext = (page: Page, done: readonly Trial[], random: number): Promise<
           const text = (name || id || title || textContent).replace(/[\da-f]{12}$|\d+/g, '')
           return (actions[kind] ?? []).map((action) => ({
             control,
-            trial: `${action}: ${kind} ${kind === 'amount' ? isInLine : text}`,
+            trial: `${action}: ${kind} ${kind === 'amount' || kind === 'text' ? isInLine : text}`,
           }))
         })
         .filter(({ trial }) => !done.includes(trial))
@@ -196,12 +208,15 @@ const focusNext = (page: Page, done: readonly Trial[], random: number): Promise<
     { body: `${DIALOG} .modal-body`, actions: ACTIONS, done, random },
   )
 
+/** The fields that a refusal is about: those with an error, or the one that it leads to. */
+const REFUSED_FIELDS = `${DIALOG} :is([aria-invalid=true], form:has(.form-error) :is(input, select, textarea):focus)`
+
 /**
- * Fills in all fields with an error, except for pickers: the first of them gets the focus. Returns the roles of
- * the fields.
+ * Fills in all refused fields, except for pickers: the first of them gets the focus. Returns the roles of the
+ * fields.
  */
 const correctFields = (page: Page): Promise<(string | null)[]> =>
-  page.locator(`${DIALOG} [aria-invalid=true]`).evaluateAll((fields, today) => {
+  page.locator(REFUSED_FIELDS).evaluateAll((fields, today) => {
     const values: Record<string, string> = { date: today, decimal: '1', email: 'a@example.com' }
     for (const field of fields as HTMLInputElement[]) {
       if (field.role === 'combobox') continue
@@ -282,10 +297,7 @@ class Typist {
       await keyboard.press(' ')
       // A form that leads to another one takes no keys until that has opened.
       await this.#settle()
-    } else {
-      await keyboard.press({ 'leave with text': 'م', 'leave empty': 'Delete' }[action] ?? 'ArrowDown')
-      await keyboard.press('Tab')
-    }
+    } else for (const key of PRESSED_KEYS[action] ?? []) await keyboard.press(key)
   }
 
   /** Highlights an entry while the list still shows earlier results, and takes it with the Enter key. */
@@ -338,7 +350,9 @@ class Typist {
       return `${quantity} ${id ? this.#names.get(id) : `(${description})`}`
     })
     // Invoices give a text to lines without one.
-    const isSame = shown.every((line, i) => line === sent[i] || line.endsWith('()'))
+    const isSame = shown.every((line, i) =>
+      line.endsWith('()') ? sent[i]?.startsWith(line.slice(0, -1)) : line === sent[i],
+    )
     if (!isSame || sent.length !== shown.length) this.#recordFault(`sends ${sent} but shows ${shown}`)
   }
 
@@ -355,15 +369,19 @@ class Typist {
       if (sentForms.has(this.#form)) return
       const corrected = await correctFields(page)
       if (corrected.length === 0) return
-      if (corrected.includes('combobox')) await this.#chooseFirst()
+      if (corrected.includes('combobox')) await this.#chooseEntry(refusals)
     }
   }
 
-  /** Replaces the text of the focused picker by its first entry. */
-  async #chooseFirst(): Promise<void> {
+  /**
+   * Replaces the text of the focused picker by the entry at `position`. Some forms refuse the same product in two
+   * lines, so each attempt needs another entry.
+   */
+  async #chooseEntry(position: number): Promise<void> {
     for (const key of ['Delete', 'ArrowDown']) await this.#keyboard.press(key)
     await this.#walker.waitUntilLoaded()
-    for (const key of ['ArrowDown', 'Enter']) await this.#keyboard.press(key)
+    for (let i = 0; i <= position; i++) await this.#keyboard.press('ArrowDown')
+    await this.#keyboard.press('Enter')
     await this.#walker.waitUntilLoaded()
   }
 }
