@@ -45,18 +45,25 @@ export async function findAccessibilityFaults(page: Page, part = 'body'): Promis
 }
 
 /** Texts with less contrast to their background than WCAG 2 (level AA) demands. Runs inside the page. */
-function findFaintTexts(part: string): string[] {
+export function findFaintTexts(part: string): string[] {
+  /** A text or an element's background. Its opacity applies to all layers before it as well. */
   type Layer = { colour: string; opacity: number }
   const pixel = new OffscreenCanvas(1, 1).getContext('2d', {
     willReadFrequently: true,
   }) as OffscreenCanvasRenderingContext2D
+  const paint = (operation: GlobalCompositeOperation, colour: string, opacity = 1) => {
+    pixel.globalCompositeOperation = operation
+    pixel.fillStyle = colour
+    pixel.globalAlpha = opacity
+    pixel.fillRect(0, 0, 1, 1)
+  }
 
-  /** The luminance of layers that are painted over each other, as WCAG defines it. */
+  /** The luminance of layers that lie behind each other, the first in front, as WCAG defines it. */
   const luminanceOf = (layers: Layer[]): number => {
+    pixel.clearRect(0, 0, 1, 1)
     for (const { colour, opacity } of layers) {
-      pixel.fillStyle = colour
-      pixel.globalAlpha = opacity
-      pixel.fillRect(0, 0, 1, 1)
+      paint('destination-over', colour)
+      if (opacity < 1) paint('destination-in', 'black', opacity)
     }
     const [red = 0, green = 0, blue = 0] = [...pixel.getImageData(0, 0, 1, 1).data].map((byte) =>
       byte <= 10 ? byte / 255 / 12.92 : ((byte / 255 + 0.055) / 1.055) ** 2.4,
@@ -68,15 +75,17 @@ function findFaintTexts(part: string): string[] {
   const known = new Map<Element | null, Layer[]>([
     [document.documentElement, [{ colour: 'white', opacity: 1 }]],
   ])
-  /** The backgrounds of an element and all around it, from the outside in. */
+  /** The backgrounds of an element and of all elements around it. */
   const backgroundsOf = (element: Element): Layer[] => {
     const found = known.get(element)
     if (found) return found
-    const outer = backgroundsOf(element.parentElement as Element)
     const { backgroundColor, opacity } = getComputedStyle(element)
-    const own = { colour: backgroundColor, opacity: Number(opacity) * (outer.at(-1)?.opacity ?? 1) }
-    known.set(element, [...outer, own])
-    return [...outer, own]
+    const layers = [
+      { colour: backgroundColor, opacity: Number(opacity) },
+      ...backgroundsOf(element.parentElement as Element),
+    ]
+    known.set(element, layers)
+    return layers
   }
 
   // Single signs such as a dash are decoration.
@@ -91,18 +100,20 @@ function findFaintTexts(part: string): string[] {
   for (const element of document.querySelectorAll(`${part} :not(option, script, style)`)) {
     if (!hasText(element) || isOff(element) || isOff(element.closest('label')?.control)) continue
     const backgrounds = backgroundsOf(element)
-    const opacity = backgrounds.at(-1)?.opacity ?? 1
-    if (opacity === 0 || !element.checkVisibility({ visibilityProperty: true })) continue
-    const { color, fontSize, fontWeight } = getComputedStyle(element)
+    const isTransparent = backgrounds.some(({ opacity }) => opacity === 0)
+    if (isTransparent || !element.checkVisibility({ visibilityProperty: true })) continue
+    const placeholder = element.matches(':placeholder-shown') ? '::placeholder' : null
+    const { color, fill, opacity, fontSize, fontWeight } = getComputedStyle(element, placeholder)
     const isLarge = Number.parseFloat(fontSize) >= (Number(fontWeight) >= 700 ? 18.66 : 24)
     const leastContrast = isLarge ? 3 : 4.5
-    const layers = [...backgrounds, { colour: color, opacity }]
+    const colour = element instanceof SVGElement ? fill : color
+    const layers = [{ colour, opacity: placeholder ? Number(opacity) : 1 }, ...backgrounds]
     samples.set(JSON.stringify([layers, leastContrast]), { element, layers, leastContrast })
   }
 
   const faults: string[] = []
   for (const { element, layers, leastContrast } of samples.values()) {
-    const both = [luminanceOf(layers.slice(0, -1)), luminanceOf(layers)]
+    const both = [luminanceOf(layers), luminanceOf(layers.slice(1))]
     const contrast = (Math.max(...both) + 0.05) / (Math.min(...both) + 0.05)
     if (contrast < leastContrast)
       faults.push(

@@ -5,7 +5,7 @@
 import assert from 'node:assert/strict'
 import { it } from 'node:test'
 import { db } from '../src/db/connections.ts'
-import { findAccessibilityFaults } from './accessibility.ts'
+import { findAccessibilityFaults, findFaintTexts } from './accessibility.ts'
 import { fillCompanyWithLongTexts } from './companyWithLongTexts.ts'
 import { startServer } from './harness.ts'
 import {
@@ -18,7 +18,7 @@ import {
 } from './layouts.ts'
 import { addSpecialDocuments, findCutElements, findOutputFaults, pressed, printIntoFrame } from './outputs.ts'
 import { waitForValue } from './waiting.ts'
-import { DIALOG, openWalker, SCREEN, type Walker, walkTabs } from './walk.ts'
+import { DIALOG, isTradeScreen, openWalker, SCREEN, type Walker, walkTabs } from './walk.ts'
 
 fillCompanyWithLongTexts()
 addSpecialDocuments()
@@ -38,11 +38,15 @@ await showLongNotification(walker)
 
 it('tabs and dialogs have no faults in layout, accessibility, printouts or exports', async () => {
   const faults: string[] = []
-  const opened = new Set<string>()
+  // Each half of the screens has its own list, because the same dialog can show different records there: the account
+  // statement of a customer, and that of an employee.
+  const opened = { trade: new Set<string>(), other: new Set<string>() }
   const check = async (walker: Walker, place: string, name: string) => {
     const found = [
       ...(await findChangedIcons(walker, name)),
+      ...(await findCutElements(walker)),
       ...(await findLayoutFaults(walker, place)),
+      // Again, because the page has another size now.
       ...(await findCutElements(walker)),
       ...(await findOutputFaults(walker, place, name)),
       ...(await findLostFilterInput(walker, place)),
@@ -57,13 +61,15 @@ it('tabs and dialogs have no faults in layout, accessibility, printouts or expor
     url,
     async (walker, tab) => {
       await check(walker, SCREEN, tab)
-      await walker.openDialogs(opened, (kind) => check(walker, DIALOG, `${tab}, ${kind}`))
+      const openedInHalf = isTradeScreen(tab) ? opened.trade : opened.other
+      await walker.openDialogs(openedInHalf, (kind) => check(walker, DIALOG, `${tab}, ${kind}`))
     },
     { prepare },
-  )
-  assert.ok(opened.size > 40, `Too few dialogs found: ${[...opened]}`)
-  assert.ok(pressed.size > 60, `Too few printouts and exports found: ${[...pressed]}`)
+  ).catch((error) => faults.push(`The walk ended early: ${error.stack}`))
   assert.deepEqual(faults, [])
+  const dialogs = [...opened.trade, ...opened.other]
+  assert.ok(dialogs.length > 40, `Too few dialogs found: ${dialogs}`)
+  assert.ok(pressed.size > 60, `Too few printouts and exports found: ${[...pressed]}`)
 })
 
 it('the frame has no accessibility faults on a laptop or a phone', async () => {
@@ -126,4 +132,20 @@ it('the menu closes after a choice on a tablet in landscape format', async () =>
   await page.locator('#sidebar-toggle').click()
   await page.locator('.nav-link[href="#/inventory"]').click()
   await page.locator('#app-sidebar').waitFor({ state: 'hidden' })
+})
+
+it('the contrast check finds faint texts, but ignores large and disabled ones', async () => {
+  const { page } = await openWalker(url)
+  await page.setContent(`<style>::placeholder { color: #888 }</style><main>
+    <p id="grey" style="color: #777">نص</p>
+    <p id="slightly darker" style="color: #767676">نص</p>
+    <p id="large" style="color: #888; font-size: 24px">نص</p>
+    <p id="black on grey" style="background: #999">نص</p>
+    <p id="black on grey, both transparent" style="background: #999; opacity: 0.7">نص</p>
+    <div style="background: #0008"><p id="white on two shades" style="background: #0008; color: white">نص</p></div>
+    <input id="placeholder" placeholder="نص"><input id="value" placeholder="نص" value="نص">
+    <label id="label of a disabled field" style="color: #888">نص <input disabled></label>
+  </main>`)
+  const found = (await page.evaluate(findFaintTexts, 'main')).map((fault) => /id="(.*?)"/.exec(fault)?.[1])
+  assert.deepEqual(found, ['grey', 'black on grey, both transparent', 'placeholder'])
 })

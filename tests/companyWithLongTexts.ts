@@ -103,7 +103,7 @@ function addTrade(products: readonly string[], warehouse_id: string): void {
         phone: '01001234567, 0222345678',
         email: `accounts.payable.department${i}@modern-egyptian-contracting.example.com`,
         tax_number: '100-200-300',
-        address: `B${i + 1} شارع 9، المنطقة الصناعية الثالثة، ${place}`,
+        address: `B${i + 1} شارع 9، الدور 3`,
         credit_limit: 75_000_000,
       })
       const items = [0, 1, 2, 3, 4].map((line) => ({

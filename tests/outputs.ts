@@ -207,6 +207,9 @@ export async function findCutElements({ page }: Walker): Promise<string[]> {
   return cut.map((one) => `is cut on paper in ${one}`)
 }
 
+/** The general ledger needs a chosen account, and backups are writes, which `Walker` refuses. */
+const EXPECTED_REFUSAL = /^(يرجى اختيار حساب مالي أولاً|الآن لا\.)/
+
 /** The buttons whose printout or export has been requested. */
 export const pressed = new Set<string>()
 
@@ -223,15 +226,17 @@ export async function findOutputFaults(walker: Walker, place: string, name: stri
       `${place} [data-act-click]:has(use[href$=${icon}])`,
       (control) => !pressed.has(idOf(control)),
     )
-  /** Presses a button. Returns false if a message refuses it, as reports do that need a choice first. */
+  /** Presses a button. Returns false if a message refuses it. */
   const press = async (control: Control): Promise<boolean> => {
     pressed.add(idOf(control))
     await control.press()
-    return page.evaluate(() => {
-      const refusals = document.querySelectorAll('.toast:is(.toast-error, .toast-warning)')
-      for (const refusal of refusals) refusal.remove()
-      return refusals.length === 0
+    const refusals = await page.evaluate(() => {
+      const messages = [...document.querySelectorAll('.toast:is(.toast-error, .toast-warning)')]
+      for (const message of messages) message.remove()
+      return messages.map(({ textContent }) => textContent.trim())
     })
+    faults.push(...refusals.filter((message) => !EXPECTED_REFUSAL.test(message)))
+    return refusals.length === 0
   }
 
   for await (const control of buttonsWith('print')) {
@@ -239,10 +244,11 @@ export async function findOutputFaults(walker: Walker, place: string, name: stri
     faults.push(...(await faultsOfPaper(page)))
   }
   for await (const control of buttonsWith('export')) {
-    const download = page.waitForEvent('download')
-    download.catch(() => {})
+    const download = page.waitForEvent('download').catch(() => undefined)
     if (!(await press(control))) continue
-    faults.push(...(await faultsOfWorkbook(await download)))
+    const file = await download
+    if (!file) throw new Error(`${name}: ${control.kind} exports nothing`)
+    faults.push(...(await faultsOfWorkbook(file)))
   }
   return faults
 }
