@@ -4,7 +4,7 @@
  */
 import assert from 'node:assert/strict'
 import { affectsEveryPage, refreshTimingOf, SCREENS } from '../web/shell/screens.ts'
-import { PASSWORD, type TestServer, tokenOf } from './harness.ts'
+import { COMPANY, PASSWORD, type TestServer, tokenOf } from './harness.ts'
 import { waitForValue } from './waiting.ts'
 
 type Values = Record<string, unknown> & { id: string }
@@ -53,14 +53,16 @@ function clientOf({ api }: TestServer) {
     assert.ok(row, `There are no ${list}.`)
     return row
   }
-  return { callApi, findFirst }
+  const signIn = () =>
+    api('POST', 'auth/login', { username: `admin@${COMPANY}.example.com`, password: PASSWORD }, null)
+  return { callApi, findFirst, signIn }
 }
 
 /**
  * Actions by the audit module that they belong to, with the request that a page would send. Some build on
  * records of earlier actions.
  */
-function actionsByModule({ callApi, findFirst }: Client): Record<string, Record<string, Action>> {
+function actionsByModule({ callApi, findFirst, signIn }: Client): Record<string, Record<string, Action>> {
   const createdIds: Record<string, string> = {}
   const goods = async (rate: string) => {
     const product = await findFirst('products', ({ stock_quantity }) => Number(stock_quantity) > 1000)
@@ -177,6 +179,7 @@ function actionsByModule({ callApi, findFirst }: Client): Record<string, Record<
           password: PASSWORD,
         }),
     },
+    auth: { 'a sign-in': signIn },
     settings: {
       'a new branch': () => callApi('POST', 'branches', { name: 'طنطا', code: 'B9' }),
     },

@@ -22,13 +22,13 @@ export const refreshWithoutAnswers = ({ page }: Walker, paths: Iterable<string>)
       const screen = document.getElementById('app-view-container') as HTMLElement
       const shown = screen.textContent
       const faults: string[] = []
-      // Some requests carry a timestamp.
-      const withoutTime = (path: string) => path.replace(/\b_t=\d+/, '')
+      // Some requests carry a timestamp. The browser reports an empty query without its question mark.
+      const normalize = (path: string) => path.replace(/\b_t=\d+|\?$/g, '')
       /** Returns the number of failed requests. */
       const refreshWithout = async (what: string, fails: (path: string) => boolean) => {
         let count = 0
         globalThis.fetch = async (address, init) => {
-          if (!fails(withoutTime(String(address)))) return fetch(address, init)
+          if (!fails(normalize(String(address)))) return fetch(address, init)
           count++
           throw new TypeError('Failed to fetch')
         }
@@ -44,7 +44,7 @@ export const refreshWithoutAnswers = ({ page }: Walker, paths: Iterable<string>)
       if (isWarned && count === 0) faults.push('shows a warning without a failed request')
       if (!isWarned && count > 0) faults.push('shows no warning after a failed refresh')
       // With a single request, this would be the same refresh again.
-      const others = paths.length > 1 ? new Set(paths.map(withoutTime)) : []
+      const others = paths.length > 1 ? new Set(paths.map(normalize)) : []
       for (const path of others) await refreshWithout(path, (one) => one === `/api/${path}`)
       return faults
     },
@@ -123,34 +123,46 @@ async function typeDateSlowly(walker: Walker, filter: Locator): Promise<string> 
   return filter.inputValue()
 }
 
-/** Requests that never get an answer. The list is kept in the page. */
-export type EndlessRequests = JSHandle<{ name: string; signal: AbortSignal | null | undefined }[]>
+/** Requests that never get an answer, each with the tab or address that has sent it. They are kept in the page. */
+export type EndlessRequests = JSHandle<{
+  sent: { name: string; signal: AbortSignal | null | undefined }[]
+  /** Performs an action and adds the first requests that it causes to `sent`. */
+  keepFrom(name: string, act: () => void): Promise<void>
+}>
 
-/** Starts a refresh that gets no answer, and adds its requests to the list. */
-export const startEndlessRefresh = (
-  { page }: Walker,
-  tab: string,
-  requests: EndlessRequests,
-): Promise<void> =>
-  page.evaluate(
-    async ({ requests, tab }) => {
+export const prepareEndlessRequests = ({ page }: Walker): Promise<EndlessRequests> =>
+  page.evaluateHandle(() => {
+    const sent: { name: string; signal: AbortSignal | null | undefined }[] = []
+    const keepFrom = async (name: string, act: () => void) => {
       const { fetch } = globalThis
       globalThis.fetch = (path, { signal } = {}) => {
-        requests.push({ name: `${tab}: ${path}`, signal })
+        sent.push({ name: `${name}: ${path}`, signal })
         return new Promise((_, reject) => signal?.addEventListener('abort', () => reject(signal.reason)))
       }
-      void erpModules.refreshActiveModule()
-      // Give the screen time to send its first requests.
+      act()
       for (let task = 0; task < 5; task++) await new Promise((next) => setTimeout(next))
       globalThis.fetch = fetch
-    },
-    { requests, tab },
-  )
+    }
+    return { sent, keepFrom }
+  })
 
-/** Empties the list. Returns its length, and the requests that the page has not aborted. */
+/** Starts a refresh that gets no answer. */
+export const startEndlessRefresh = (requests: EndlessRequests, tab: string): Promise<void> =>
+  requests.evaluate(({ keepFrom }, tab) => keepFrom(tab, () => void erpModules.refreshActiveModule()), tab)
+
+/** Opens one address after the other. Each is left before its requests get an answer. */
+export const leaveWhileOpening = (requests: EndlessRequests, addresses: string[]): Promise<void> =>
+  requests.evaluate(async ({ keepFrom }, addresses) => {
+    for (const address of addresses)
+      await keepFrom(`opening ${address}`, () => {
+        location.hash = address
+      })
+  }, addresses)
+
+/** Forgets the requests. Returns their number, and those that the page has not aborted. */
 export const takeRequests = (requests: EndlessRequests): Promise<{ count: number; running: string[] }> =>
-  requests.evaluate((all) => {
-    const taken = all.splice(0)
+  requests.evaluate(({ sent }) => {
+    const taken = sent.splice(0)
     const running = taken.filter(({ signal }) => !signal?.aborted).map(({ name }) => name)
     return { count: taken.length, running }
   })

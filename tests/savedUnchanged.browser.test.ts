@@ -195,18 +195,18 @@ async function saveDialog(walker: Walker, form: string, open: () => Promise<void
   return true
 }
 
-/** Buttons with these icons add, print, reload or cancel: they open no form of a stored record. */
-const OTHER_ICONS = ['plus', 'print', 'export', 'refresh', 'unfilter', 'close', 'undo', 'delete']
-const OPENERS = `${CONTROLS}:not(button:has(${OTHER_ICONS.map((icon) => `use[href$="-${icon}"]`)}))`
-/** The same goes for functions with these names. */
-const OTHER_ACTIONS = /^(openAdd|openCreate|post|toggle|handle)/
+/** Buttons with these icons print, export or reload data, which takes long. They open no form. */
+const OUTPUT_ICONS = ['print', 'export', 'refresh', 'unfilter']
+const OPENERS = `${CONTROLS}:not(button:has(${OUTPUT_ICONS.map((icon) => `use[href$="-${icon}"]`)}))`
+/** Actions that open an empty form. If they are called with a record, their kind has more words, and they are tried. */
+const NEW_RECORD = /^open(Add|Create)\w+$/
 
 /** Controls that lead to no form of a stored record, and those already tried for records in the same state. */
 const controlsWithoutRecord = new Set<string>()
 const innerControlsWithoutRecord = new Set<string>()
 const tried = new Set<string>()
 
-const mayOpenRecord = (kind: string): boolean => !OTHER_ACTIONS.test(kind) && !controlsWithoutRecord.has(kind)
+const mayOpenRecord = (kind: string): boolean => !NEW_RECORD.test(kind) && !controlsWithoutRecord.has(kind)
 
 async function saveForms(walker: Walker, tab: string): Promise<void> {
   const { page } = walker

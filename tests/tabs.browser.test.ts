@@ -12,6 +12,8 @@ import { searchAndSort } from './lists.ts'
 import { findMissedNotifications } from './notifiedScreens.ts'
 import {
   type EndlessRequests,
+  leaveWhileOpening,
+  prepareEndlessRequests,
   refreshWhileTyping,
   refreshWithoutAnswers,
   startEndlessRefresh,
@@ -58,7 +60,7 @@ async function checkTab(tab: string, paths: ReadonlySet<string>): Promise<void> 
   faults.filters.push(...lost.map((input) => `${tab}: ${input}`))
 
   // The page leaves the tab while this refresh is running.
-  await startEndlessRefresh(walker, tab, endlessRequests)
+  await startEndlessRefresh(endlessRequests, tab)
 }
 
 it('opens every tab', async () => {
@@ -72,7 +74,7 @@ it('opens every tab', async () => {
   const ofFrame = requested
   // Nothing is written from now on, and routes delay every request.
   await walker.page.unrouteAll()
-  endlessRequests = await walker.page.evaluateHandle(() => [])
+  endlessRequests = await prepareEndlessRequests(walker)
 
   for (const { route, tabs = [] } of SCREENS) {
     let paths = new Set<string>()
@@ -117,9 +119,14 @@ it('gives each tab its own address, so that a reloaded page shows the same tab',
 })
 
 // A browser opens only six connections to a server.
-it('aborts the requests of a screen when the user leaves it', () => {
+it('aborts the requests of a screen when the user leaves it', async () => {
   assert.ok(counts.endlessRequests > 50, `Only ${counts.endlessRequests} requests found`)
   assert.deepEqual(faults.aborts, [])
+  // Some screens send other requests when they open than in a refresh.
+  await leaveWhileOpening(endlessRequests, [...tabsAt.keys(), '#/apps'])
+  const { count, running } = await takeRequests(endlessRequests)
+  assert.ok(count > 50, `Only ${count} requests found`)
+  assert.deepEqual(running, [])
 })
 
 it('a refresh with a failed request leaves the screen unchanged until one succeeds', () => {
