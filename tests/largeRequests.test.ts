@@ -38,6 +38,12 @@ const ANONYMOUS_BODIES = [`{"${'_'.repeat(ANONYMOUS_BYTES - 10)}":"x"}`, bodyOfS
 /** A quarter of the maximum. Larger ones would mostly test how fast the server receives them. */
 const SIGNED_IN_BODY = bodyOfSize(2.5 * 1024 * 1024)
 
+/**
+ * The slowest request takes about 200 ms, because it creates a company. A slow machine may need three times as long. Faults
+ * take seconds, because their time grows with the square of the length of a text.
+ */
+const MAX_WAIT_MS = 700
+
 async function longestWait(): Promise<number> {
   server.process.send('longest wait')
   const [{ longest }] = await once(server.process, 'message')
@@ -56,6 +62,6 @@ describe('very large requests', () => {
           for (const body of ANONYMOUS_BODIES) await sendChecked({ token: 'none' }, method, path, body)
           await sendChecked({ token, seesAll: true }, method, path, SIGNED_IN_BODY)
           const longest = await longestWait()
-          assert.ok(longest < 400, `Other requests wait for ${Math.round(longest)} ms.`)
+          assert.ok(longest < MAX_WAIT_MS, `Other requests wait for ${Math.round(longest)} ms.`)
         })
 })

@@ -22,7 +22,8 @@ import {
   referredTables,
 } from './otherCompany.ts'
 
-const LONG = 'ض'.repeat(20_000)
+/** 60,000 bytes: the database refuses search patterns of more than 50,000. */
+const LONG = 'ض'.repeat(30_000)
 const INVALID_IDS = ['null', '%00', '1e999', encodeURIComponent(LONG.slice(0, 1000))]
 
 const MALFORMED_BODIES = [
@@ -98,13 +99,15 @@ async function sendMalformed(caller: SignedIn, method: string, prefix: string, p
     return
   }
   for (const body of MALFORMED_BODIES) await sendChecked(caller, method, own, body)
-  // If both are answered alike, the service reads no reference, or it stores them all unchecked, which the test notices.
-  const answers = [
-    await sendChecked(caller, method, own, FOREIGN_BODY),
-    await sendChecked(caller, method, own, OWN_BODY),
-  ]
-  if (answers[0] !== answers[1])
-    for (const body of FOREIGN_BODIES) await sendChecked(caller, method, own, body)
+  const sendReferences = async (body: string) => {
+    const answer = await sendChecked(caller, method, own, body)
+    // Checked at once, because the next request may replace the references.
+    assert.deepEqual(findCrossReferences(), [])
+    return answer
+  }
+  // If the service answers both bodies alike, it reads no reference.
+  if ((await sendReferences(FOREIGN_BODY)) !== (await sendReferences(OWN_BODY)))
+    for (const body of FOREIGN_BODIES) await sendReferences(body)
   for (const target of others) await sendChecked(caller, method, target, FOREIGN_BODIES[0])
 }
 

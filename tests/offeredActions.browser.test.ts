@@ -114,8 +114,8 @@ async function isAnyRefused(requests: Iterable<string>): Promise<boolean> {
 }
 
 /**
- * An administrator opens everything. The other roles open only those parts of screens for which the server refuses them one
- * of the administrator's requests. Elsewhere their pages have nothing to ask for that they may not read.
+ * First, an administrator opens all parts of all screens, and the test notes their requests. Each other role then opens only
+ * the parts with a request that the server refuses to it. In all other parts, its page may send every request.
  */
 it('pages offer each role only what the server allows', async () => {
   let sent = new Set<string>()

@@ -94,13 +94,16 @@ function readForm(): FirstRunRequest {
 }
 
 /**
- * Fills in the folder that the server proposes. Without an answer, the field keeps its value from the markup.
+ * Fills in the folder that the server proposes, unless the user has entered another one meanwhile. Without an answer, the
+ * field keeps its value from the markup.
  */
 async function readStatus(): Promise<void> {
+  const before = dataPathInput.value
   const status = await callApi<SetupOffer>('GET', 'setup/status')
   if (status.ok && !status.data.maySetUp) return location.replace('/desktop-login')
   const known = status.ok ? status.data : await bridge()?.getDataConfig?.()
-  dataPathInput.value = known?.suggestedNewDataDir || known?.defaultDataDir || dataPathInput.value
+  if (dataPathInput.value === before)
+    dataPathInput.value = known?.suggestedNewDataDir || known?.defaultDataDir || before
   if (status.ok && status.data.isConfigured) warnOfChange(status.data)
 }
 

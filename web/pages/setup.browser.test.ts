@@ -23,6 +23,11 @@ async function fillWizard(page: Page): Promise<void> {
   await page.getByLabel('البريد الإلكتروني للشركة').fill(EMAIL)
   await page.getByLabel('رقم السجل التجاري').fill('CR-10928')
   await next(page)
+  // The folder in the markup is only valid on Windows.
+  await page.waitForFunction(() => {
+    const { value, defaultValue } = document.getElementById('dataPathInput') as HTMLInputElement
+    return value !== defaultValue
+  })
   await next(page)
   await page.getByLabel('اسم المسؤول بالكامل').fill('ليلى حسن')
   await page.getByLabel('اسم المستخدم للدخول').fill('laila')
