@@ -55,6 +55,7 @@ describe('a page that is used again', () => {
     }))
     assert.deepEqual(found, { stored: 0, data: '', added: false, width: 1366 })
     assert.deepEqual([requests, page.context().pages().length], [[], 1])
+    // The next test must not get this page with its changed clock.
     await page.clock.install()
   })
 

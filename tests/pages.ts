@@ -162,6 +162,7 @@ async function openNewPage(): Promise<Page> {
   await context.addInitScript(disablePrinting)
   await context.addInitScript(makeTransparent)
   const page = await context.newPage()
+  page.on('pageerror', ({ stack, message }) => pageErrors.push(stack ?? message))
   const { clock } = page
   const install = clock.install.bind(clock)
   clock.install = (options) => install({ time: Date.now() + CLOCK_OFFSET_MS, ...options })
@@ -198,34 +199,20 @@ function noteLastingChanges(page: Page): void {
       Object.assign(owner, { [name]: noted })
     }
   }
-  note(page, 'emulateMedia', 'exposeBinding', 'exposeFunction', 'setExtraHTTPHeaders')
-  note(page.context(), 'addInitScript', 'newCDPSession', 'route', 'setOffline')
-  note(page.clock, 'install', 'setFixedTime', 'setSystemTime')
+  note(page, 'emulateMedia', 'setExtraHTTPHeaders')
+  note(page.context(), 'newCDPSession')
+  note(page.clock, 'install', 'setFixedTime')
 }
 
-/** The events that tests listen to. */
-const EVENTS = [
-  'console',
-  'dialog',
-  'domcontentloaded',
-  'download',
-  'framenavigated',
-  'load',
-  'page',
-  'pageerror',
-  'popup',
-  'request',
-  'requestfailed',
-  'requestfinished',
-  'response',
-]
+/** The events that tests listen to. Errors in pages are recorded beyond the end of a test. */
+const EVENTS = ['console', 'dialog', 'domcontentloaded', 'request', 'requestfailed', 'response']
 
 /** Removes what a test has left in its page, or throws if that is impossible. */
 async function clearPage(page: Page): Promise<void> {
   if (changedForGood.has(page)) throw new Error('The page has lasting changes.')
   const context = page.context()
   await Promise.all(context.pages().map((other) => other !== page && other.close()))
-  for (const event of EVENTS) for (const source of [page, context]) source.removeAllListeners(event)
+  for (const event of EVENTS) page.removeAllListeners(event)
   for (const script of scriptsOf.get(page) ?? []) await script.dispose()
   scriptsOf.delete(page)
   await page.unrouteAll({ behavior: 'ignoreErrors' })
@@ -271,7 +258,6 @@ export async function openPage(url: string, userId?: string, time?: string): Pro
   if (test) pagesOf.set(test, [...(pagesOf.get(test) ?? []), page])
   keepOneRoute(page)
   watchPage(page)
-  page.on('pageerror', ({ stack, message }) => pageErrors.push(stack ?? message))
   if (time) await page.addInitScript(moveClock, Date.parse(time) - (Date.now() + CLOCK_OFFSET_MS))
   if (userId) {
     const { user, company } = ctxOf(userId)

@@ -169,26 +169,6 @@ it('sorts and prints all rows, not only the loaded ones', async () => {
   await countIs('إجمالي: 1500')
 })
 
-it('keeps the visible rows in place when others are added above them', async () => {
-  const list = page.locator('.list .table-wrap')
-  await list.evaluate((element) => element.scrollTo(0, 2000))
-  const row = list.locator('tr', { hasText: 'INV-1450' })
-  const place = async () => Math.round((await row.boundingBox())?.y ?? 0)
-  await row.waitFor()
-  const before = await place()
-  for (const number of ['INV-1501', 'INV-1502', 'INV-1503'])
-    insertRow('sales_invoices', {
-      id: number,
-      company_id: COMPANY,
-      invoice_number: number,
-      invoice_date: '2026-12-30',
-      status: 'POSTED',
-    })
-  await page.evaluate(() => erpModules.refreshActiveModule())
-  await countIs('إجمالي: 1503')
-  await waitForValue(place, before)
-})
-
 it('restores the scroll position after returning from another tab or screen', async () => {
   const list = page.locator('.list .table-wrap')
   const row = list.locator('tr', { hasText: 'INV-0100' })
@@ -207,4 +187,26 @@ it('restores the scroll position after returning from another tab or screen', as
   // A new search starts at the top.
   await search('INV-0')
   await waitForValue(() => list.evaluate(({ scrollTop }) => scrollTop), 0)
+})
+
+it('keeps the visible rows in place when others are added above them', async () => {
+  await search('')
+  await reopenList()
+  const list = page.locator('.list .table-wrap')
+  await list.evaluate((element) => element.scrollTo(0, 2000))
+  const row = list.locator('tr', { hasText: 'INV-1450' })
+  const place = async () => Math.round((await row.boundingBox())?.y ?? 0)
+  await row.waitFor()
+  const before = await place()
+  for (const number of ['INV-1501', 'INV-1502', 'INV-1503'])
+    insertRow('sales_invoices', {
+      id: number,
+      company_id: COMPANY,
+      invoice_number: number,
+      invoice_date: '2026-12-30',
+      status: 'POSTED',
+    })
+  await page.evaluate(() => erpModules.refreshActiveModule())
+  await countIs('إجمالي: 1503')
+  await waitForValue(place, before)
 })

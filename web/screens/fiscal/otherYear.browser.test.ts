@@ -24,14 +24,10 @@ const keys = ['inventory.product.view', 'inventory.product.create']
 const roleId = await add('roles', { name: 'أمين مخزن', permissions: keys })
 const KEEPER = await add('users', { name: 'منى', username: 'mona', password: '123456', roleId })
 
-const JANUARY = '2027-01-05T08:00:00Z'
+const NEW_YEARS_DAY = '2027-01-01T08:00:00Z'
 
-async function openScreen(route: string, userId = ADMIN, time = JANUARY): Promise<Page> {
-  const page = await openPage(`${server.url}/app#/${route}`, userId, time)
-  // Confirms that a sale has no customer.
-  page.on('dialog', (question) => question.accept())
-  return page
-}
+const openScreen = (route: string, userId = ADMIN): Promise<Page> =>
+  openPage(`${server.url}/app#/${route}`, userId, NEW_YEARS_DAY)
 
 const press = (page: Page, name: string) =>
   page.locator('.modal-footer').getByRole('button', { name }).click()
@@ -100,6 +96,8 @@ it('tells when a document belongs to another year, and offers to activate it for
   await way.waitFor()
 
   const page = await openScreen('sales')
+  // Confirms that the sale has no customer.
+  page.on('dialog', (question) => question.accept())
   await openSale(page)
   await Promise.all([waitForToast(page, 'سُجّل في السنة المالية 2027'), press(page, 'حفظ كمسودة')])
   await openSale(page)
@@ -139,10 +137,13 @@ it("leads from a count of last year's stock to the receipt that brings it into t
 
 it('a company without a fiscal year is asked to confirm a first document far from today', async () => {
   await add('warehouses', { name: 'المخزن', is_default: true }, OTHER_ADMIN)
-  const page = await openScreen('inventory', OTHER_ADMIN, '2026-12-15T10:00:00Z')
+  const page = await openPage(`${server.url}/app#/inventory`, OTHER_ADMIN)
   const questions: string[] = []
-  page.on('dialog', (question) => questions.push(question.message()))
-  for (const [day, asked] of Object.entries({ '2026-02-01': 0, '2062-02-01': 1 })) {
+  page.on('dialog', (question) => {
+    questions.push(question.message())
+    return question.accept()
+  })
+  for (const [day, asked] of Object.entries({ '2025-04-01': 0, '2062-02-01': 1 })) {
     await page.getByRole('button', { name: 'إضافة منتج' }).first().click()
     await page.locator('#prod-name').fill(day)
     await page.locator('#prod-opening-date').fill(day)

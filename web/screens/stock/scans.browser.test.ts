@@ -29,9 +29,11 @@ before(async () => {
   page = await openPage(`${server.url}/app#/inventory`, ADMIN)
   page.on('dialog', (dialog) => dialog.accept())
   keyboard = await Keyboard.of(page)
-  // The list is drawn once the page knows the user's rights.
-  await page.locator('tbody tr', { hasText: '1001' }).waitFor()
+  await rightsAreKnown()
 })
+
+/** The page draws its list once it knows the user's rights. */
+const rightsAreKnown = () => page.locator('tbody tr', { hasText: '1001' }).waitFor()
 
 const dialog = () => page.getByRole('dialog')
 
@@ -208,6 +210,7 @@ it('takes scans of products wherever the focus is, from any scanner and in any l
 it('replaces the last code when another one is scanned into a search or a label field', async () => {
   // The first sale has created the first fiscal year, and the page would redraw its screen for that during the search.
   await page.reload()
+  await rightsAreKnown()
   await open('openAddProductModal')
   const barcode = dialog().locator('#prod-barcode')
   for (const code of ['٦٢٢١', '6333']) {

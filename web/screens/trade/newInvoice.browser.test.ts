@@ -62,8 +62,13 @@ for (const { side, create, parties, party, voucher, question } of SIDES)
     const product = line.locator('.picker-input')
     const description = line.locator('[name=description]')
     await line.locator('[name=rate]').fill('980')
-    for (const refused of ['زيت', '6221001']) {
+    for (const [refused, listed] of [
+      ['زيت', 'زيت زيتون'],
+      ['6221001', 'لا يوجد صنف بهذا الاسم أو الكود'],
+    ] as const) {
       await product.fill(refused)
+      // While the search is still running, the form gives another reason.
+      await line.getByRole('listbox').getByText(listed).waitFor()
       await post()
       await line.getByText('اختر من القائمة.').waitFor()
       await waitForValue(() => description.inputValue(), '')
