@@ -2,7 +2,7 @@
 import assert from 'node:assert/strict'
 import { existsSync, statfsSync } from 'node:fs'
 import { createRequire } from 'node:module'
-import { after, afterEach, getTestContext } from 'node:test'
+import { after, afterEach, beforeEach } from 'node:test'
 import type { Browser, Disposable, Locator, Page } from 'playwright-core'
 import { findChromium } from './chromium.ts'
 import { TODAY } from './company.ts'
@@ -230,12 +230,18 @@ async function clearPage(page: Page): Promise<void> {
 /** Cleared pages of finished tests. Using one of them takes half as long as opening another. */
 const unused: Page[] = []
 
-/** The pages that each test has opened. */
-const pagesOf = new WeakMap<object, Page[]>()
+/** The pages that the running test has opened. */
+let openedByTest: Page[] | undefined
+
+beforeEach(() => {
+  openedByTest = []
+})
 
 // Registered after the hook in `failedPages.ts`, which takes the screenshots.
-afterEach(async (test) => {
-  for (const page of pagesOf.get(test) ?? []) {
+afterEach(async () => {
+  const pages = openedByTest ?? []
+  openedByTest = undefined
+  for (const page of pages) {
     if (page.isClosed()) continue
     forgetPage(page)
     try {
@@ -254,8 +260,7 @@ afterEach(async (test) => {
  */
 export async function openPage(url: string, userId?: string, time?: string): Promise<Page> {
   const page = unused.pop() ?? (await openNewPage())
-  const test = getTestContext()
-  if (test) pagesOf.set(test, [...(pagesOf.get(test) ?? []), page])
+  openedByTest?.push(page)
   keepOneRoute(page)
   watchPage(page)
   if (time) await page.addInitScript(moveClock, Date.parse(time) - (Date.now() + CLOCK_OFFSET_MS))

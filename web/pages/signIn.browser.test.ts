@@ -235,7 +235,10 @@ test('the desktop window does not let the next person continue the session of th
   }
   const assertSignedOut = async (...visit: Parameters<typeof openSignInPage>) => {
     const token = await openSignInPage(...visit)
-    await waitForValue(() => page.evaluate(() => localStorage.getItem('reduveroz_oveva')), null)
+    // Nothing can be read while the page reloads.
+    const readToken = () =>
+      page.evaluate(() => localStorage.getItem('reduveroz_oveva')).catch(() => 'the page reloads')
+    await waitForValue(readToken, null)
     await waitForValue(() => getSession(token), null)
     await waitForValue(() => page.url(), `${url}/desktop-login`)
   }
