@@ -64,7 +64,7 @@ it('tabs and dialogs have no faults in layout, accessibility, printouts or expor
       const openedInHalf = isTradeScreen(tab) ? opened.trade : opened.other
       await walker.openDialogs(openedInHalf, (kind) => check(walker, DIALOG, `${tab}, ${kind}`))
     },
-    { prepare },
+    prepare,
   ).catch((error) => faults.push(`The walk ended early: ${error.stack}`))
   assert.deepEqual(faults, [])
   const dialogs = [...opened.trade, ...opened.other]

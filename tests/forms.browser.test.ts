@@ -75,7 +75,7 @@ const AMOUNTS = `${DIALOG} input[inputmode=decimal]:visible:enabled:not([readonl
 
 /**
  * Replaces each amount with the mouse: the first click selects it for a paste, the second sets the cursor for one more
- * digit. The fields of a table column share their name and code, so only the first one is tried.
+ * digit. The fields of a table column share their name, and only the first and the last one are tried.
  */
 async function correctAmounts(walker: Walker, form: string): Promise<void> {
   const { page } = walker
@@ -86,7 +86,7 @@ async function correctAmounts(walker: Walker, form: string): Promise<void> {
     return all.map(({ value, ariaLabel, id, name }) => value && (ariaLabel || id || name || '?'))
   })
   for (const [i, name] of names.entries()) {
-    if (!name || names.indexOf(name) < i) continue
+    if (!name || (names.indexOf(name) < i && i < names.lastIndexOf(name))) continue
     corrected.add(`${form}: ${name}`)
     const field = amounts.nth(i)
     const pasted = String((i % 9) + 1)

@@ -18,7 +18,7 @@ const times = <Item>(count: number, item: (i: number) => Item) =>
   Array.from({ length: count }, (_, i) => item(i))
 
 /**
- * A body of the given size, with everything that is slow to process: many fields, lists with very long
+ * A body of the maximum size, with everything that is slow to process: many fields, lists with very long
  * names, deeply nested lists, and long texts.
  */
 function bodyOfSize(mostBytes: number): string {
@@ -35,14 +35,7 @@ function bodyOfSize(mostBytes: number): string {
 
 const ANONYMOUS_BYTES = 64 * 1024
 const ANONYMOUS_BODIES = [`{"${'_'.repeat(ANONYMOUS_BYTES - 10)}":"x"}`, bodyOfSize(ANONYMOUS_BYTES)]
-/** A quarter of the maximum. Larger ones would mostly test how fast the server receives them. */
-const SIGNED_IN_BODY = bodyOfSize(2.5 * 1024 * 1024)
-
-/**
- * The slowest request takes about 200 ms, because it creates a company. A slow machine may need three times as long. Faults
- * take seconds, because their time grows with the square of the length of a text.
- */
-const MAX_WAIT_MS = 700
+const SIGNED_IN_BODY = bodyOfSize(10 * 1024 * 1024)
 
 async function longestWait(): Promise<number> {
   server.process.send('longest wait')
@@ -62,6 +55,6 @@ describe('very large requests', () => {
           for (const body of ANONYMOUS_BODIES) await sendChecked({ token: 'none' }, method, path, body)
           await sendChecked({ token, seesAll: true }, method, path, SIGNED_IN_BODY)
           const longest = await longestWait()
-          assert.ok(longest < MAX_WAIT_MS, `Other requests wait for ${Math.round(longest)} ms.`)
+          assert.ok(longest < 1000, `Other requests wait for ${Math.round(longest)} ms.`)
         })
 })

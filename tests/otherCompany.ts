@@ -53,7 +53,7 @@ const references = tables.flatMap((child) =>
 const ownerOf = (table: string) => references.find(({ child, owns }) => child === table && owns)
 
 /** Caches a result until any process writes to the database. */
-export function cachedUntilWrite<T>(read: () => T): () => T {
+function cachedUntilWrite<T>(read: () => T): () => T {
   let known: { version: string; value: T } | undefined
   return () => {
     const version = JSON.stringify([db.get('PRAGMA data_version'), db.get('SELECT total_changes()')])

@@ -378,27 +378,17 @@ export interface RefusedWrite {
   body: unknown
 }
 
-interface Walk {
-  /** Runs before the first screen is visited. */
-  prepare?: (walker: Walker) => Promise<void>
-  /** Whether to visit a screen. By default, all are visited. */
-  isMeant?: (screen: string) => boolean
-  /** See `Walker`. */
-  opensWindows?: boolean
-}
-
 /**
- * Visits all tabs of all screens. Uses a single page: a second one would take more processor time, which other
- * test files need meanwhile.
+ * Visits all tabs of all screens, after `prepare` has changed the page. Uses a single page: a second one would take
+ * more processor time, which other test files need meanwhile.
  */
 export async function walkTabs(
   url: string,
   visit: (walker: Walker, tab: string) => Promise<void>,
-  { prepare, isMeant = () => true, opensWindows = false }: Walk = {},
+  prepare?: (walker: Walker) => Promise<void>,
 ): Promise<void> {
   const walker = await openWalker(url)
-  walker.opensWindows = opensWindows
   const screens = await walker.openApplication()
   await prepare?.(walker)
-  for (const screen of screens.filter(isMeant)) await walker.visitTabs(screen, (tab) => visit(walker, tab))
+  for (const screen of screens) await walker.visitTabs(screen, (tab) => visit(walker, tab))
 }
