@@ -219,15 +219,17 @@ test('the desktop window does not let the next person continue the session of th
   const page = await openPage(`${url}/forgot-password`)
   await leaveOutApplication(page)
   /** Opens the sign-in page in one run of the program, while a session is still stored. */
-  const openSignInPage = async (run: string, isRemembered: boolean, query = '') => {
+  const openSignInPage = async (run: string, rememberedBy?: 'user' | 'setup', query = '') => {
     await page.addInitScript((given) => {
       Object.assign(globalThis, { zorozirerIdazere: { isDesktop: true, run: given } })
     }, run)
     const stored = {
       reduveroz_oveva: newSession(ADMIN),
-      qorvelium_remember_identity: String(isRemembered),
+      qorvelium_remember_identity: String(rememberedBy !== undefined),
+      // The setup stores the user's name without being asked to.
+      qorvelium_identity_of_setup: rememberedBy === 'setup' ? 'true' : '',
     }
-    // The previous page may still be about to delete the stored session.
+    // The previous page may still be about to delete the stored session and the remembered user.
     await page.goto(`${url}/locales/ar.json`)
     await page.evaluate((values) => Object.assign(localStorage, values), stored)
     await page.goto(`${url}/desktop-login${query}`)
@@ -242,16 +244,14 @@ test('the desktop window does not let the next person continue the session of th
     await waitForValue(() => getSession(token), null)
     await waitForValue(() => page.url(), `${url}/desktop-login`)
   }
-  await assertSignedOut('first', false)
-  await openSignInPage('first', false)
+  await assertSignedOut('first')
+  await openSignInPage('first')
   await page.waitForURL('**/app/dashboard')
-  await assertSignedOut('first', true, '?leave=1')
-  await openSignInPage('second', true)
+  await assertSignedOut('first', 'user', '?leave=1')
+  await openSignInPage('second', 'user')
   await page.waitForURL('**/app/dashboard')
-  await assertSignedOut('third', false)
-  // The setup stores the user's name without being asked to.
-  await page.evaluate(() => localStorage.setItem('qorvelium_identity_of_setup', 'true'))
-  await assertSignedOut('fourth', true)
+  await assertSignedOut('third')
+  await assertSignedOut('fourth', 'setup')
 })
 
 test('in a browser, the server tests the host and the settings cannot be saved', async () => {
