@@ -93,6 +93,7 @@ it('covers a month of accounting, from the first fiscal year to printed reports'
 
   const protection = { enabled: true, newPassword: 'Guard-1', confirmPassword: 'Guard-1' }
   await server.api('POST', 'tenant/transaction-security', protection)
+  await page.waitForFunction(() => Object(globalThis).companySettings.tx_protection_enabled === 'true')
   await openTab('السنوات والفترات المالية')
   await rowOf('فترة 1 (يناير 2026)').getByText('إغلاق الفترة').click()
   await page.getByLabel(/أقر بأنني/).check()

@@ -2,9 +2,8 @@
  * Loaded before every test file. Gives the process its own home folder with the prepared company, so that test files
  * can run in parallel and never touch real data.
  */
-import { spawnSync } from 'node:child_process'
 import { cpSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs'
-import { availableParallelism, tmpdir } from 'node:os'
+import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 
 const folder = mkdtempSync(join(tmpdir(), 'qorvelium-test-'))
@@ -25,8 +24,3 @@ process.on('exit', () => {
     // Windows keeps files that are still open; the system clears its temporary folder itself.
   }
 })
-
-// One processor for each parallel test file, with its browser and server. Otherwise they wake each other up across
-// processors, which takes 6 % longer. Systems without `taskset` do without it.
-const worker = Number(process.env.NODE_TEST_WORKER_ID)
-if (worker) spawnSync('taskset', ['-acp', String((worker - 1) % availableParallelism()), String(process.pid)])

@@ -755,6 +755,8 @@ describe('the notifications', () => {
     await waitUntil(() => held.length === 1)
     await held[0]?.fulfill(success(unread))
     await page.getByRole('button', { name: 'الإشعارات' }).click()
+    // Otherwise the next request would supersede this answer.
+    await page.getByRole('link', { name: 'معاينة السجل' }).waitFor()
     await page.evaluate(
       () => void (globalThis as unknown as { fetchNotifications(): unknown }).fetchNotifications(),
     )
@@ -1024,7 +1026,8 @@ describe('changes by others', () => {
     page.on('request', (request) => {
       if (request.url().endsWith('/tenant/notifications')) asked++
     })
-    for (let i = 0; i < 60; i++) await addCustomer(`عميل ${i}`)
+    // At once, because a slow server would otherwise make pauses in which the page may ask.
+    await Promise.all(Array.from({ length: 60 }, (_, i) => addCustomer(`عميل ${i}`)))
     await waitUntil(() => asked > 0)
     assert.ok(asked < 6, `${asked} requests`)
   })

@@ -51,6 +51,8 @@ it('a new bill shows its cost during editing, and sets the cost of its product',
   await choose('#bom-component-1', 'bread')
   await page.getByText('كأحد مكوناته المباشرة').waitFor()
   await choose('#bom-component-1', 'salt')
+  // The form cannot be saved until this search has ended.
+  await page.getByText('كود الصنف / الباركود غير مسجل بالنظام').waitFor()
   await waitForValue(
     () => dialog().locator('[name=raw_material_id]').inputValue(),
     '',

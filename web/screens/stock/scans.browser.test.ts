@@ -153,7 +153,9 @@ it('sends no form while scanned codes are still being looked up', async () => {
   await keyboard.scan('1001')
   await waitForValue(() => valuesOf('[name=description]'), ['صنف 1001'])
   const { promise, resolve } = Promise.withResolvers<void>()
-  await page.route('**/tenant/lookup?*', (route) => promise.then(() => route.continue()))
+  // The page may also load its list of products again, which would have the new ones.
+  const answers = /\/tenant\/(lookup|products)\b/
+  await page.route(answers, (route) => promise.then(() => route.continue()))
   writes.length = 0
   for (const code of ['1008', '1009']) await addProduct(code, main)
   await keyboard.scan('1008')
@@ -168,7 +170,7 @@ it('sends no form while scanned codes are still being looked up', async () => {
     async () => (await valuesOf('[name=description]')).sort(),
     ['صنف 1001', 'صنف 1003', 'صنف 1008', 'صنف 1009'],
   )
-  await page.unroute('**/tenant/lookup?*')
+  await page.unroute(answers)
   assert.deepEqual(writes, [])
   await page.keyboard.press('Control+Enter')
   await dialog().waitFor({ state: 'detached' })

@@ -36,6 +36,8 @@ async function choose(label: string, text: string): Promise<void> {
   const field = dialog().getByRole('combobox', { name: label }).last()
   await field.fill(text)
   await field.press('Enter')
+  // Until the rows have loaded, nothing is chosen, and the form cannot be saved.
+  await waitForValue(() => field.getAttribute('aria-busy'), null)
 }
 
 interface Held {

@@ -19,7 +19,8 @@ before(async () => {
   await stored('POST', 'warehouses', { name: 'المخزن', is_default: true })
   page = await openPage(`${server.url}/app#/sales`, ADMIN)
   page.on('dialog', (dialog) => dialog.accept())
-  await page.waitForFunction(() => typeof erpModules.openCreateSalesInvoiceModal === 'function')
+  // The buttons are drawn once the page knows the rights of the user, without which no form opens.
+  await page.getByRole('button', { name: 'إنشاء فاتورة مبيعات' }).first().waitFor()
 })
 
 async function stored<T = { id: string }>(method: string, path: string, body: object): Promise<T> {

@@ -31,6 +31,8 @@ const openNew = (name: string) =>
 async function type(...texts: string[]): Promise<void> {
   for (const text of texts) {
     if (/^(Enter|Tab|Shift\+Tab|Escape)$/.test(text)) await page.keyboard.press(text)
+    // The driver types as fast as a scanner. After a pause, the rest of an account's code would count as scanned.
+    else if (/^\d{6}$/.test(text)) await page.keyboard.insertText(text)
     else await page.keyboard.type(text)
   }
 }
