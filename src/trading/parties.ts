@@ -1,4 +1,5 @@
 import { sum } from '../../core/aggregates.ts'
+import { findPaymentMethod } from '../../core/paymentMethods.ts'
 import { textOf } from '../../core/text.ts'
 import { db } from '../db/connections.ts'
 import { findOwned, requireOwned } from '../db/owned.ts'
@@ -134,7 +135,7 @@ const CASH = {
  * The account for a payment if the user has chosen none: the bank for transfers and cheques, otherwise the cash box.
  */
 export function chooseCashAccount(companyId: string, method: unknown): Account {
-  const { isOne, made } = ['BANK', 'TRANSFER', 'CHEQUE'].includes(String(method)) ? BANK : CASH
+  const { isOne, made } = findPaymentMethod(method)?.account === 'BANK' ? BANK : CASH
   const candidates = paymentAccounts(companyId)
   // If there are no payment accounts, use any account of the category, and create one only as a last resort.
   return candidates.find(isOne) ?? candidates[0] ?? getOrCreateAccount(companyId, made)

@@ -1,5 +1,6 @@
 /** Dialog that records an expense with its payment. */
 import { numberOrZero } from '../../../../core/numbers.ts'
+import { EXPENSE_METHODS } from '../../../../core/paymentMethods.ts'
 import type { AccountWithBalance } from '../../../../src/ledger/chart/accountList.ts'
 import { getDecimalPlaces, moneyText } from '../../../engines/index.ts'
 import { preventPostingByEnter } from '../../../frame/index.ts'
@@ -29,12 +30,6 @@ const CATEGORIES = [
   { id: 'صيانة', name: 'صيانة وتشغيل معدات' },
   { id: 'تسويق', name: 'دعاية وتسويق' },
   { id: 'نثريات', name: 'نثريات ومصاريف مكتبية' },
-]
-
-const METHODS = [
-  { id: 'CASH', name: 'نقداً من الخزينة (Cash)' },
-  { id: 'BANK', name: 'تحويل بنكي (Bank Transfer)' },
-  { id: 'CHEQUE', name: 'شيك بنكي (Cheque)' },
 ]
 
 interface ExpenseFields {
@@ -67,7 +62,7 @@ export async function openAddExpenseModal(): Promise<void> {
       ${selectField({
         id: 'payment_method',
         label: 'طريقة السداد',
-        options: selectOptions(METHODS, { stored: 'CASH' }),
+        options: selectOptions(EXPENSE_METHODS, { stored: 'CASH' }),
       })}
       ${textareaField({
         id: 'description',

@@ -3,6 +3,7 @@ import { FILE_CREDIT_NOTE_YOURSELF } from '../../../../core/einvoicing.ts'
 import { computeInvoice, type InvoiceAmounts, tolerances } from '../../../../core/invoice.ts'
 import { isPosted } from '../../../../core/invoiceStates.ts'
 import { numberOrZero, round } from '../../../../core/numbers.ts'
+import { PAYMENT_METHODS } from '../../../../core/paymentMethods.ts'
 import { isolateLeftToRight } from '../../../../core/text.ts'
 import type { Product } from '../../../../src/stock/products/products.ts'
 import type { DraftPayment } from '../../../../src/trading/invoices/payment.ts'
@@ -153,12 +154,6 @@ const TEXTS: Record<Side, Texts> = {
     },
   },
 }
-
-const PAYMENT_METHODS = [
-  { id: 'CASH', name: 'نقداً بالخزينة (Cash)' },
-  { id: 'BANK', name: 'تحويل بنكي (Bank Transfer)' },
-  { id: 'CHEQUE', name: 'شيك بنكي (Cheque)' },
-]
 
 interface Party {
   id: string

@@ -1,4 +1,5 @@
 /** The cash boxes and bank accounts that take or make payments, and how they follow the payment method. */
+import { findPaymentMethod } from '../../../../core/paymentMethods.ts'
 import type { Account } from '../../../../src/ledger/chart/accounts.ts'
 import { moneyText } from '../../../engines/index.ts'
 import { type Html, html, loadRows, plainBidi } from '../../../kit/index.ts'
@@ -79,7 +80,7 @@ const ACCOUNT_NAME_PATTERNS = {
 export function onPaymentMethodChange(method: HTMLSelectElement | null, accountsId = 'pmt-account-id'): void {
   const list = document.getElementById(accountsId) as HTMLSelectElement | null
   if (!list) return
-  const kind = ['BANK', 'CHEQUE', 'TRANSFER'].includes(method?.value ?? 'CASH') ? 'BANK' : 'CASH'
+  const kind = findPaymentMethod(method?.value)?.account ?? 'CASH'
   const fitting = [...list.selectedOptions, ...list.options].find(
     ({ value, text, dataset }) => value && (dataset.kind === kind || ACCOUNT_NAME_PATTERNS[kind].test(text)),
   )

@@ -1,5 +1,6 @@
 /** The dialog that returns goods of an invoice, or corrects a posted return by replacing it with a new one. */
 import { FILE_CREDIT_NOTE_YOURSELF } from '../../../../core/einvoicing.ts'
+import { PAYMENT_METHODS } from '../../../../core/paymentMethods.ts'
 import type { ReturnSearchRow } from '../../../../src/trading/returns/eligibility.ts'
 import type { ReturnAnswer } from '../../../../src/trading/returns/reading.ts'
 import type { ReturnableItems } from '../../../../src/trading/returns/returnable.ts'
@@ -61,12 +62,6 @@ const INVOICES_PER_REQUEST = 25
 
 const FULLY_RETURNED =
   'تم إرجاع كامل أصناف هذه الفاتورة مسبقاً، ولا توجد كميات متبقية قابلة للإرجاع. إن كان المردود السابق خاطئاً، فصححه من سجل المردودات.'
-
-const PAYMENT_METHODS = [
-  { id: 'CASH', name: 'نقداً بالخزينة (Cash)' },
-  { id: 'BANK', name: 'تحويل بنكي (Bank Transfer)' },
-  { id: 'CHEQUE', name: 'شيك بنكي (Cheque)' },
-]
 
 interface Warehouse {
   id: string

@@ -1,5 +1,6 @@
 /** The texts, rights and fields in which receipts and payments differ, and the words for their states. */
 import { UNPAID_INVOICE } from '../../../../core/invoiceStates.ts'
+import { findPaymentMethod, PAYMENT_METHODS, SUPPLIER_METHODS } from '../../../../core/paymentMethods.ts'
 import type { PermissionKey } from '../../../../src/db/permissionCatalogue.ts'
 import type { Voucher } from '../../../../src/trading/vouchers/reading.ts'
 import { type Words, wordFor } from '../../../frame/index.ts'
@@ -46,10 +47,6 @@ interface Kind {
   save: string
 }
 
-const CASH = { id: 'CASH', name: 'نقداً بالخزينة (Cash)' }
-const BANK = { id: 'BANK', name: 'تحويل بنكي (Bank Transfer)' }
-const CHEQUE = { id: 'CHEQUE', name: 'شيك بنكي (Cheque)' }
-
 export const KINDS: Record<VoucherType, Kind> = {
   CUSTOMER_RECEIPT: {
     type: 'CUSTOMER_RECEIPT',
@@ -68,7 +65,7 @@ export const KINDS: Record<VoucherType, Kind> = {
     owed: 'المستحق عليه فعلياً',
     amount: 'المبلغ المحصل',
     method: 'طريقة التحصيل',
-    methods: [CASH, BANK, CHEQUE],
+    methods: PAYMENT_METHODS,
     account: 'حساب الإيداع (الخزينة أو البنك)',
     reference: 'مثال: رقم الحوالة أو الشيك',
     statement: {
@@ -96,7 +93,7 @@ export const KINDS: Record<VoucherType, Kind> = {
     owed: 'المستحق له فعلياً',
     amount: 'المبلغ المسدد',
     method: 'طريقة الصرف',
-    methods: [BANK, { ...CASH, name: 'نقداً من الخزينة (Cash)' }, CHEQUE],
+    methods: SUPPLIER_METHODS,
     account: 'حساب الصرف (البنك أو الخزينة)',
     reference: 'مثال: رقم الشيك أو إشعار التحويل البنكي',
     statement: {
@@ -109,10 +106,8 @@ export const KINDS: Record<VoucherType, Kind> = {
   },
 }
 
-export function methodLabel(method: string | null): string {
-  const known = { CASH: CASH.name, BANK: BANK.name, TRANSFER: BANK.name, CHEQUE: CHEQUE.name }
-  return method ? (known[method as keyof typeof known] ?? method) : 'نقداً'
-}
+export const methodLabel = (method: string | null): string =>
+  findPaymentMethod(method)?.name ?? (method || 'نقداً')
 
 export const STATUS: Words = {
   VOID: { text: 'ملغي ومسترد', tone: 'danger' },
