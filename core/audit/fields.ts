@@ -468,6 +468,7 @@ export const FIELD_MAP: Dictionary = dictionary({
   in_place_of: 'تأخذ موضع الحركة',
   out_since: 'خرجت بضاعتها أولاً بالحركة',
   undoes: 'تعكس الحركة',
+  repeats_earlier_year: 'يكرر أرصدة سنة سابقة',
   is_cost_said: 'تكلفتها محددة يدوياً',
   last_move: 'آخر حركة مخزنية قبلها',
   is_latest: 'الأحدث',

@@ -13,7 +13,10 @@ import { reverseJournalEntry } from './journal/posting.ts'
 import { insertEntry } from './journal/writer.ts'
 
 it('every type of entry and move has a document kind and a label', () => {
-  const registered = documentKinds().flatMap(({ entries = [], moves = [] }) => [...entries, ...moves])
+  const registered = documentKinds().flatMap(({ entries = [], moves = {} }) => [
+    ...entries,
+    ...Object.keys(moves),
+  ])
   assert.deepEqual([...new Set(registered)].sort(), Object.keys(REFERENCE_TYPE_LABELS_AR).sort())
 })
 

@@ -17,24 +17,26 @@ const MATERIAL_BACK: Readonly<Record<string, string>> = {
 }
 
 /** Includes types written by earlier versions. */
-const TYPES = [
-  'PRODUCTION_ORDER',
-  'PRODUCTION',
-  'PRODUCTION_ISSUE',
-  'PRODUCTION_RETURN',
-  'PRODUCTION_REVERSAL',
-  'FINISHED_GOODS_RECEIPT',
-  'FINISHED_GOODS_REVERSAL',
-  'MANUFACTURING',
-]
+const MOVES = {
+  PRODUCTION_ORDER: 'production',
+  PRODUCTION: 'production',
+  PRODUCTION_ISSUE: 'production',
+  PRODUCTION_RETURN: 'materialBack',
+  PRODUCTION_REVERSAL: 'materialBack',
+  FINISHED_GOODS_RECEIPT: 'production',
+  FINISHED_GOODS_REVERSAL: 'productBack',
+  MANUFACTURING: 'production',
+} as const
 
 registerDocumentKinds({
   name: 'أمر الإنتاج',
   table: 'production_orders',
   number: 'order_number',
-  entries: TYPES,
+  entries: Object.keys(MOVES),
   list: 'automated',
-  moves: TYPES,
+  moves: MOVES,
+  // A cancelled order has taken all of its material back.
+  undoes: "IIF(status = 'CANCELLED', id, NULL)",
   isUnbooked: (companyId) => !postsManufacturing(companyId),
   bringsGoods: {
     as: ['PRODUCTION_ORDER', 'PRODUCTION', 'FINISHED_GOODS_RECEIPT'],

@@ -4,6 +4,7 @@ import { bookDecimals } from '../company/localization.ts'
 import { db } from '../db/connections.ts'
 import { inList } from '../db/sql.ts'
 import { IS_COUNT, MAY_CHANGE_COST, MOVE_DATE, ORDER_IN_DAY } from '../db/stockDays.ts'
+import { type CostRule, costRuleOf, hasCostRule, kindOfMove } from '../ledger/documentKinds.ts'
 import { IssuePrices, type MispricedIssue } from './issuePrices.ts'
 import { hasActiveBill } from './products/madeCosts.ts'
 import { isNegligible } from './products/places.ts'
@@ -21,9 +22,6 @@ import { stockInYear, totalQuantity, type YearStock } from './reading.ts'
  * `replayMoves` replays the whole year. `costAfterNewMoves` avoids that in the usual case, where the new moves are the
  * latest ones. Nothing is written here; `cost.ts` stores the results.
  */
-
-const SALE = 'SALES_INVOICE'
-const CORRECTION = `${SALE}_EDIT`
 
 /** Costs keep more decimals than amounts, so that a pack of a thousand cheap pieces is still valued exactly. */
 export const COST_DECIMALS = 8
@@ -232,7 +230,8 @@ export function costUnchangedSince(
      WHERE own.product_id = ? AND own.fiscal_year_id = ? AND cost_price > 0 AND said_since IS NULL AND NOT EXISTS (
        SELECT 1 FROM stock_moves later
        WHERE later.product_id = own.product_id AND later.fiscal_year_id = own.fiscal_year_id
-         AND ${MAY_CHANGE_COST('later')} AND later.reference_type IS NOT '${CORRECTION}' AND later.move_date >= ?
+         AND ${MAY_CHANGE_COST('later')} AND NOT ${hasCostRule('later.reference_type', 'correction')}
+         AND later.move_date >= ?
          AND (later.move_date > ? OR later.rowid > IFNULL((SELECT rowid FROM stock_moves WHERE id = ?), 0)))`,
     productId,
     yearId,
@@ -278,11 +277,12 @@ const inOrder = <Move extends StoredMove>(moves: Move[]): Move[] =>
  * been written correctly.
  */
 function mergeCorrectedSales(moves: StoredMove[]): StoredMove[] {
-  const corrected = new Set(moves.filter(({ kind }) => kind === CORRECTION).map(({ document }) => document))
+  const isCorrection = ({ kind }: StoredMove) => costRuleOf(kind) === 'correction'
+  const corrected = new Set(moves.filter(isCorrection).map(({ document }) => document))
   if (corrected.size === 0) return moves
   const known = new Map<string, StoredMove>()
   return moves.filter((move) => {
-    if (!corrected.has(move.document) || ![SALE, CORRECTION].includes(move.kind)) return true
+    if (!corrected.has(move.document) || costRuleOf(move.kind) === 'reversal') return true
     const place = `${move.document} ${move.day}`
     const first = known.get(place)
     if (first) first.change += move.change
@@ -291,54 +291,39 @@ function mergeCorrectedSales(moves: StoredMove[]): StoredMove[] {
   })
 }
 
-/**
- * Kinds of stock moves, and types of warehouse documents, whose goods arrive at a cost of their own. All moves of
- * production do too.
- */
-const BRINGS_COST = new Set<string>(['PURCHASE_INVOICE', 'OPENING', 'RECEIPT', 'FG_RECEIPT'])
-const TAKES_COST = 'FINISHED_GOODS_REVERSAL'
-
 interface DocumentOfMoves {
   id: string
-  /** The type of a warehouse document; null for others. */
-  type: string | null
-  /** The document that this one reverses. */
+  /** The rule for its moves, if it depends on the document. */
+  rule: CostRule | null
+  /** The document that this one reverses or returns. */
   undone: string | null
 }
 
-/** For these kinds of moves, the document has to be read to know what they do. */
-const NEEDS_DOCUMENT = /^(WAREHOUSE_DOCUMENT|PURCHASE_RETURN|PRODUCTION)/
-
-/** Reads the warehouse documents, purchase returns and cancelled production orders behind some moves. */
+/** Reads the documents behind some moves, for the kinds in which the cost of goods depends on the document. */
 function documentsOf(moves: readonly StoredMove[]): ReadonlyMap<string | null, DocumentOfMoves> {
-  const ids = moves.flatMap(({ kind, document }) => (document && NEEDS_DOCUMENT.test(kind) ? document : []))
-  if (ids.length === 0) return new Map()
-  const { sql, params } = inList('document.id', [...new Set(ids)])
-  const documents = db.all<DocumentOfMoves>(
-    `SELECT document.id, document.doc_type AS type, undone.id AS undone FROM warehouse_documents document
-       LEFT JOIN warehouse_documents undone ON undone.reversal_document_id = document.id WHERE ${sql}
-     UNION ALL SELECT id, NULL, original_invoice_id FROM purchase_returns document WHERE ${sql}
-     UNION ALL SELECT id, NULL, NULL FROM production_orders document WHERE ${sql} AND status = 'CANCELLED'`,
-    ...params,
-    ...params,
-    ...params,
-  )
+  const documents = [...Map.groupBy(moves, ({ kind }) => kind)].flatMap(([type, ofType]) => {
+    const { table, costRule, undoes } = kindOfMove(type) ?? {}
+    if (!costRule && !undoes) return []
+    const { sql, params } = inList('id', [...new Set(ofType.flatMap(({ document }) => document ?? []))])
+    return db.all<DocumentOfMoves>(
+      `SELECT id, ${costRule ?? null} AS rule, ${undoes ?? null} AS undone FROM ${table} document WHERE ${sql}`,
+      ...params,
+    )
+  })
   return new Map(documents.map((one) => [one.id, one]))
 }
 
 /** Determines for each move whether it changes the average cost and what it reverses. */
 function withCostRules(moves: readonly StoredMove[], documents = documentsOf(moves)): CostedMove[] {
   return moves.map((move) => {
-    const { id, day, row, kind, document, change } = move
-    const unitCost = move.unitCost ?? 0
+    const { id, day, row, document, change } = move
     const known = documents.get(document)
-    const common = { id, day, row, change, unitCost }
-    if (kind === TAKES_COST || kind.startsWith('PRODUCTION'))
-      return { ...common, bringsCost: true, isUnsold: false, ...productionRules(move, Boolean(known)) }
-    const bringsCost = BRINGS_COST.has(known?.type ?? kind)
-    const undone = known?.undone ?? (kind.endsWith('_CANCEL') ? document : null)
-    const isUnsold = !bringsCost && /^(WAREHOUSE_DOCUMENT|MANUAL)/.test(kind)
-    return { ...common, takesCost: false, bringsCost, document, undone, takenBy: null, isUnsold }
+    const rule = known?.rule ?? costRuleOf(move.kind)
+    const common = { id, day, row, change, unitCost: move.unitCost ?? 0, isUnsold: rule === 'unsold' }
+    if (rule === 'production' || rule === 'materialBack' || rule === 'productBack')
+      return { ...common, bringsCost: true, ...productionRules(move, rule, Boolean(known?.undone)) }
+    const undone = known?.undone ?? (rule === 'reversal' ? document : null)
+    return { ...common, takesCost: false, bringsCost: rule === 'own', document, undone, takenBy: null }
   })
 }
 
@@ -347,14 +332,14 @@ function withCostRules(moves: readonly StoredMove[], documents = documentsOf(mov
  * the order was cancelled, all moves of material count as one document that was reversed.
  */
 function productionRules(
-  { id, kind, document, change, undoes, isSaid }: StoredMove,
+  { id, document, change, undoes, isSaid }: StoredMove,
+  rule: CostRule,
   isCancelled: boolean,
 ): Pick<CostedMove, 'document' | 'undone' | 'takenBy' | 'takesCost'> {
-  const isIssue = kind === 'PRODUCTION_ORDER' && change < 0
-  const isMaterial = isIssue || ['PRODUCTION_RETURN', 'PRODUCTION_REVERSAL'].includes(kind)
+  const isIssue = rule === 'production' && change < 0
   const takesCost =
-    kind === TAKES_COST || (isIssue && (isSaid ?? PRICED_BY_EARLIER_VERSION) === PRICED_BY_EARLIER_VERSION)
-  if (isCancelled && isMaterial)
+    rule === 'productBack' || (isIssue && (isSaid ?? PRICED_BY_EARLIER_VERSION) === PRICED_BY_EARLIER_VERSION)
+  if (isCancelled && (isIssue || rule === 'materialBack'))
     return { document, undone: isIssue ? null : document, takenBy: null, takesCost }
   return { document: id, undone: undoes, takenBy: isIssue && !isSaid ? document : null, takesCost }
 }

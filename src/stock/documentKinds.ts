@@ -1,5 +1,6 @@
 import { findOwned } from '../db/owned.ts'
 import { registerDocumentKinds, type SourceDocument, type SourcedMove } from '../ledger/documentKinds.ts'
+import { COST_RULE } from './documents/kinds.ts'
 
 interface WarehouseDocumentRow {
   id: string
@@ -31,17 +32,10 @@ const DOCUMENT_STATES: Labels = {
 }
 
 /**
- * Notes on the two entries of a receipt that brings both goods left from the previous year and new ones. Queries
- * compare these texts.
+ * Whether a receipt repeats stock of an earlier year. A receipt with a single entry does not say so. It counts as such
+ * if it is booked against equity alone and an earlier year has left each of its products.
  */
-export const LEFT_GOODS = 'بضاعة باقية من السنة السابقة'
-export const NEW_GOODS = 'بضاعة لم تكن باقية من السنة السابقة'
-
-/**
- * Whether a receipt repeats stock of an earlier year. Entries without one of the notes count as such if they are booked
- * against equity alone and an earlier year has left each of their products.
- */
-const BRINGS_LEFT_GOODS = `CASE je.notes WHEN '${LEFT_GOODS}' THEN TRUE WHEN '${NEW_GOODS}' THEN FALSE ELSE NOT EXISTS (
+const BRINGS_LEFT_GOODS = `COALESCE(je.repeats_earlier_year, NOT EXISTS (
     SELECT 1 FROM journal_lines line JOIN accounts account ON account.id = line.account_id
     WHERE line.entry_id = je.id AND line.credit > 0 AND account.type <> 'EQUITY')
   AND EXISTS (SELECT 1 FROM warehouse_documents WHERE id = je.reference_id AND doc_type = 'RECEIPT')
@@ -50,7 +44,7 @@ const BRINGS_LEFT_GOODS = `CASE je.notes WHEN '${LEFT_GOODS}' THEN TRUE WHEN '${
     WHERE item.document_id = je.reference_id AND NOT EXISTS (
       SELECT 1 FROM fiscal_years year JOIN stock_days old ON old.company_id = year.company_id
         AND old.fiscal_year_id = year.id AND old.product_id = item.product_id AND old.is_latest
-      WHERE year.company_id = je.company_id AND year.end_date < je.date AND old.held_in_year > 0)) END`
+      WHERE year.company_id = je.company_id AND year.end_date < je.date AND old.held_in_year > 0)))`
 
 registerDocumentKinds(
   {
@@ -60,7 +54,9 @@ registerDocumentKinds(
     entries: ['WAREHOUSE_DOCUMENT', 'WAREHOUSE', 'STOCK_MOVE'],
     list: 'warehouseDocuments',
     opensYear: BRINGS_LEFT_GOODS,
-    moves: ['WAREHOUSE_DOCUMENT'],
+    moves: { WAREHOUSE_DOCUMENT: 'unsold' },
+    costRule: COST_RULE,
+    undoes: '(SELECT id FROM warehouse_documents WHERE reversal_document_id = document.id)',
     bringsGoods: {
       as: ['WAREHOUSE_DOCUMENT'],
       when: "status = 'POSTED' AND reversal_document_id IS NULL",
@@ -71,11 +67,11 @@ registerDocumentKinds(
     name: 'الرصيد المخزني الافتتاحي',
     entries: ['PRODUCT_OPENING'],
     list: 'productOpenings',
-    moves: ['OPENING', 'OPENING_STOCK', 'PRODUCT_OPENING', OPENING_CANCEL],
+    moves: { OPENING: 'own', OPENING_STOCK: 'own', PRODUCT_OPENING: 'own', [OPENING_CANCEL]: 'reversal' },
     source: openingBalance,
   },
-  { name: 'التحويل المخزني', moves: ['TRANSFER'] },
-  { name: 'الحركة اليدوية', moves: ['MANUAL', 'INITIAL'] },
+  { name: 'التحويل المخزني', moves: { TRANSFER: 'average' } },
+  { name: 'الحركة اليدوية', moves: { MANUAL: 'unsold', INITIAL: 'unsold' } },
   {
     name: 'إعادة تقييم الصنف',
     table: 'products',

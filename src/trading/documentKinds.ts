@@ -27,7 +27,11 @@ registerDocumentKinds(
     number: 'invoice_number',
     entries: ['SALES', 'SALES_INVOICE'],
     list: 'salesInvoices',
-    moves: ['SALES_INVOICE', 'SALES_INVOICE_EDIT', 'SALES_INVOICE_CANCEL'],
+    moves: {
+      SALES_INVOICE: 'average',
+      SALES_INVOICE_EDIT: 'correction',
+      SALES_INVOICE_CANCEL: 'reversal',
+    },
     source: salesInvoice,
   },
   {
@@ -36,7 +40,12 @@ registerDocumentKinds(
     number: 'invoice_number',
     entries: ['PURCHASE', 'PURCHASE_INVOICE'],
     list: 'purchaseInvoices',
-    moves: ['PURCHASE_INVOICE', 'PURCHASE_INVOICE_CANCEL', 'PURCHASE', 'PURCHASE_RECEIPT'],
+    moves: {
+      PURCHASE_INVOICE: 'own',
+      PURCHASE_INVOICE_CANCEL: 'reversal',
+      PURCHASE: 'own',
+      PURCHASE_RECEIPT: 'own',
+    },
     bringsGoods: {
       as: ['PURCHASE_INVOICE', 'PURCHASE', 'PURCHASE_RECEIPT'],
       when: "status NOT IN ('CANCELLED', 'DRAFT', 'VOID')",
@@ -49,7 +58,7 @@ registerDocumentKinds(
     number: 'return_number',
     entries: ['SALES_RETURN'],
     list: 'automated',
-    moves: ['SALES_RETURN', 'SALES_RETURN_CANCEL'],
+    moves: { SALES_RETURN: 'average', SALES_RETURN_CANCEL: 'reversal' },
   },
   {
     name: 'مردود المشتريات',
@@ -57,7 +66,8 @@ registerDocumentKinds(
     number: 'return_number',
     entries: ['PURCHASE_RETURN'],
     list: 'automated',
-    moves: ['PURCHASE_RETURN', 'PURCHASE_RETURN_CANCEL'],
+    moves: { PURCHASE_RETURN: 'average', PURCHASE_RETURN_CANCEL: 'reversal' },
+    undoes: 'original_invoice_id',
   },
   { name: 'سند القبض', ...VOUCHER, entries: ['CUSTOMER_RECEIPT', 'RECEIPT'], list: 'receipts' },
   { name: 'سند الصرف', ...VOUCHER, entries: ['SUPPLIER_PAYMENT', 'PAYMENT'], list: 'payments' },

@@ -89,6 +89,7 @@ import { v142 } from './142_codes_of_companies.ts'
 import { v160 } from './160_moves_by_fewer_indexes.ts'
 import { v175 } from './175_moves_by_one_index.ts'
 import { v181 } from './181_costs_of_sold_goods.ts'
+import { v182 } from './182_entries_that_repeat_a_year.ts'
 
 export interface Migration {
   version: number
@@ -191,4 +192,5 @@ export const MIGRATIONS: readonly Migration[] = [
   v160,
   v175,
   v181,
+  v182,
 ]

@@ -33,6 +33,8 @@ export interface JournalEntry {
   fiscal_year_id: string | null
   period_id: string | null
   notes: string | null
+  /** Whether the entry only repeats balances of an earlier year. Null if its document does not say so. */
+  repeats_earlier_year: 0 | 1 | null
   created_by: string | null
   posted_by: string | null
   posted_at: string | null
@@ -57,6 +59,7 @@ export interface NewEntry {
   fiscal_year_id?: string | null
   period_id?: string | null
   notes?: string | null
+  repeats_earlier_year?: 0 | 1 | null
   created_by: string | null
   /** If set, the time of posting is stored as well. */
   posted_by?: string | null

@@ -6,8 +6,7 @@ import { ORDER_IN_DAY } from '../../db/stockDays.ts'
 import type { Account } from '../../ledger/chart/accounts.ts'
 import { ensureChart } from '../../ledger/chart/template.ts'
 import { generateCountedEntryNumber } from '../../ledger/journal/numbers.ts'
-import { insertEntry, type NewLine } from '../../ledger/journal/writer.ts'
-import { LEFT_GOODS, NEW_GOODS } from '../documentKinds.ts'
+import { insertEntry, type NewEntry, type NewLine } from '../../ledger/journal/writer.ts'
 import {
   COUNT_GAIN_ACCOUNTS,
   COUNT_LOSS_ACCOUNTS,
@@ -93,7 +92,7 @@ export function insertParts(
 ): string | null {
   const entries = parts
     .filter(({ lines }) => lines.length > 0)
-    .map(({ lines, notes }) =>
+    .map(({ lines, notes, repeats_earlier_year }) =>
       insertEntry(
         {
           company_id,
@@ -103,6 +102,7 @@ export function insertParts(
           reference_type: 'WAREHOUSE_DOCUMENT',
           reference_id: id,
           notes,
+          repeats_earlier_year,
           created_by: poster,
           posted_by: poster,
         },
@@ -114,10 +114,12 @@ export function insertParts(
 }
 
 /** One of the entries of a document. */
-interface Part {
+interface Part extends Pick<NewEntry, 'notes' | 'repeats_earlier_year'> {
   lines: NewLine[]
-  notes?: string
 }
+
+const LEFT_GOODS: Partial<Part> = { repeats_earlier_year: 1, notes: 'بضاعة باقية من السنة السابقة' }
+const NEW_GOODS: Partial<Part> = { repeats_earlier_year: 0, notes: 'بضاعة لم تكن باقية من السنة السابقة' }
 
 /** An entry of a receipt, with the amounts that it credits to capital and to another account. */
 export interface ReceiptPart extends Part {
@@ -180,8 +182,8 @@ export function receiptParts(document: WarehouseDocument): ReceiptPart[] {
   })
   const { capitalTotalAmount: capital, standardTotalAmount: standard, leftTotalAmount: left } = split
   const newGoods = round(capital - left, bookDecimals(company_id))
-  const part = (capital: number, standard: number, notes?: string): ReceiptPart => {
-    return { capital, standard, notes, lines: receiptLines(document, capital, standard) }
+  const part = (capital: number, standard: number, goods?: Partial<Part>): ReceiptPart => {
+    return { capital, standard, ...goods, lines: receiptLines(document, capital, standard) }
   }
   if (left <= 0 || newGoods + standard <= 0) return [part(capital, standard)]
   return [part(left, 0, LEFT_GOODS), part(newGoods, standard, NEW_GOODS)]

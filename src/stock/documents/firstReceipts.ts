@@ -3,7 +3,7 @@ import { round } from '../../../core/numbers.ts'
 import { bookDecimals } from '../../company/localization.ts'
 import { db } from '../../db/connections.ts'
 import { MOVE_DATE, ORDER_IN_DAY } from '../../db/stockDays.ts'
-import { documentKinds, kindOfMove } from '../../ledger/documentKinds.ts'
+import { documentKinds, hasCostRule, kindOfMove } from '../../ledger/documentKinds.ts'
 import { resolveFiscalYearIdForDate } from '../../ledger/fiscal/context.ts'
 import { OPENING_CANCEL } from '../documentKinds.ts'
 import { goodsLeftBehind } from '../leftBehind.ts'
@@ -11,10 +11,11 @@ import type { DocumentItem } from './documents.ts'
 
 type ReceivedLine = Pick<DocumentItem, 'product_id' | 'base_quantity' | 'total_cost'>
 
-const listed = (types: readonly string[] = []): string => `('${types.join("', '")}')`
+const listed = (types: readonly string[]): string => `('${types.join("', '")}')`
 
-const openings = kindOfMove('OPENING')?.moves ?? []
-const OPENING = listed(openings)
+const OPENING = listed(Object.keys(kindOfMove('OPENING')?.moves ?? {}))
+
+const isReversal = (move: string): string => hasCostRule(`${move}.reference_type`, 'reversal')
 
 /**
  * All other moves of the product before the day of the receipt. Goods received on the first day are opening stock, even
@@ -43,7 +44,7 @@ const history = (): string[] => [
   // First, because it finds a move at once if goods have come in for years. The second query is then skipped.
   `SELECT 1 FROM ${MOVES} AND sm.quantity > 0
      AND sm.type IN ('IN', 'RECEIPT', 'ADJUSTMENT')
-     AND COALESCE(sm.reference_type, '') NOT IN ${OPENING} AND COALESCE(sm.reference_type, '') NOT LIKE '%CANCEL'
+     AND COALESCE(sm.reference_type, '') NOT IN ${OPENING} AND NOT ${isReversal('sm')}
      AND CASE ${isDocumentValid()} ELSE TRUE END`,
   `SELECT 1 FROM ${MOVES} AND sm.reference_type IN ${OPENING} AND sm.type = 'IN' AND NOT EXISTS (
      SELECT 1 FROM stock_moves back WHERE back.product_id = sm.product_id AND back.reference_type = '${OPENING_CANCEL}'
@@ -86,10 +87,10 @@ const hadArrivedBefore = (companyId: string, productId: string, { date, row }: R
     `WITH asked AS (SELECT ? AS company_id, ? AS product_id, ? AS day, ? AS place, NULL AS document_id)
      SELECT 1 FROM asked WHERE EXISTS (
        SELECT 1 FROM ${MOVES} AND ${ORDER_IN_DAY('sm')} < asked.place AND sm.type IN ('IN', 'RECEIPT', 'ADJUSTMENT')
-         AND sm.quantity > 0 AND sm.undoes IS NULL AND COALESCE(sm.reference_type, '') NOT LIKE '%CANCEL' AND NOT EXISTS (
+         AND sm.quantity > 0 AND sm.undoes IS NULL AND NOT ${isReversal('sm')} AND NOT EXISTS (
          SELECT 1 FROM stock_moves back LEFT JOIN stock_moves undone ON undone.id = back.undoes
          WHERE back.product_id = sm.product_id AND back.rowid < asked.place AND (undone.id = sm.id
-           OR sm.reference_id IN (undone.reference_id, IIF(back.reference_type LIKE '%CANCEL', back.reference_id, NULL)))))`,
+           OR sm.reference_id IN (undone.reference_id, IIF(${isReversal('back')}, back.reference_id, NULL)))))`,
     companyId,
     productId,
     date,

@@ -1,4 +1,5 @@
 import { Refusal } from '../../http/refusal.ts'
+import type { CostRule } from '../../ledger/documentKinds.ts'
 import type { MoveType } from '../writer.ts'
 
 /** How the types of warehouse documents differ. */
@@ -7,6 +8,8 @@ export interface Kind {
   prefix: string
   /** The type of stock move that posting writes. The quantity of an adjustment is a difference. */
   move: MoveType
+  /** What its goods cost. */
+  cost: CostRule
   /** The quantity is what was found, not a difference. */
   isCount?: true
   /** The warehouses that must be given. For counts and adjustments, either one will do. */
@@ -14,17 +17,22 @@ export interface Kind {
 }
 
 const KINDS = {
-  RECEIPT: { prefix: 'RCP', move: 'IN', needs: ['destination'] },
-  ISSUE: { prefix: 'ISS', move: 'OUT', needs: ['source'] },
-  TRANSFER: { prefix: 'TRF', move: 'TRANSFER', needs: ['source', 'destination'] },
-  ADJUSTMENT: { prefix: 'ADJ', move: 'ADJUSTMENT', needs: [] },
-  COUNT: { prefix: 'CNT', move: 'ADJUSTMENT', needs: [], isCount: true },
-  PROD_ISSUE: { prefix: 'PIS', move: 'OUT', needs: ['source'] },
-  FG_RECEIPT: { prefix: 'PGR', move: 'IN', needs: ['destination'] },
-  PROD_RETURN: { prefix: 'PRT', move: 'IN', needs: [] },
+  RECEIPT: { prefix: 'RCP', move: 'IN', cost: 'own', needs: ['destination'] },
+  ISSUE: { prefix: 'ISS', move: 'OUT', cost: 'unsold', needs: ['source'] },
+  TRANSFER: { prefix: 'TRF', move: 'TRANSFER', cost: 'unsold', needs: ['source', 'destination'] },
+  ADJUSTMENT: { prefix: 'ADJ', move: 'ADJUSTMENT', cost: 'unsold', needs: [] },
+  COUNT: { prefix: 'CNT', move: 'ADJUSTMENT', cost: 'unsold', needs: [], isCount: true },
+  PROD_ISSUE: { prefix: 'PIS', move: 'OUT', cost: 'unsold', needs: ['source'] },
+  FG_RECEIPT: { prefix: 'PGR', move: 'IN', cost: 'own', needs: ['destination'] },
+  PROD_RETURN: { prefix: 'PRT', move: 'IN', cost: 'unsold', needs: [] },
 } satisfies Record<string, Kind>
 
 export type DocumentType = keyof typeof KINDS
+
+/** SQL for the cost rule of a warehouse document. */
+export const COST_RULE = `CASE doc_type ${Object.entries(KINDS)
+  .map(([type, { cost }]) => `WHEN '${type}' THEN '${cost}'`)
+  .join(' ')} END`
 
 /** The type of document that reverses a type of move. */
 export const REVERSED_BY: Readonly<Record<MoveType, DocumentType>> = {

@@ -114,7 +114,7 @@ function correctEntries(document: WarehouseDocument, author: string | null): voi
     line.debit ? { ...line, account_id: booked[0]?.stockAccount ?? '' } : line
   const parts = receiptParts(document).map((part) => ({ ...part, lines: part.lines.map(withBookedAccount) }))
   const amountsOf = (all: readonly (BookedPart | ReceiptPart)[]) =>
-    JSON.stringify(all.map(({ notes, capital, standard }) => [notes || '', capital, standard]))
+    JSON.stringify(all.map((part) => [part.repeats_earlier_year ?? null, part.capital, part.standard]))
   if (amountsOf(booked) === amountsOf(parts)) return
   const authorizedBy = db.get<{ name: string }>('SELECT name FROM users WHERE id = ?', author)?.name ?? ''
   for (const entry of booked)
