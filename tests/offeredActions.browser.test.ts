@@ -10,6 +10,7 @@ import { createReturn } from '../src/trading/returns/creation.ts'
 import { getInvoiceReturnableItems } from '../src/trading/returns/returnable.ts'
 import { SIDES } from '../src/trading/sides.ts'
 import { createPayment } from '../src/trading/vouchers/creation.ts'
+import { addYear } from './fiscal.ts'
 import { COMPANY, ctxOf, startServer, TODAY } from './harness.ts'
 import { waitForValue } from './waiting.ts'
 import { CONTROLS, type Control, DIALOG, openWalker, SCREEN, SUBMIT } from './walk.ts'
@@ -20,8 +21,9 @@ declare function initApp(): Promise<void>
 declare function settled(): Promise<void>
 
 const ctx = ctxOf()
-// Without periods, accounting shows nothing but its setup.
+// Without periods, accounting shows nothing but its setup. The second year is there to be activated.
 generateFiscalYearPeriods(ctx, 'fy_2026')
+addYear(2025, { is_active: 0 })
 
 // Both sides get a partly paid invoice, its voucher, and the draft of a return.
 for (const side of [SIDES.purchases, SIDES.sales]) {
@@ -183,11 +185,12 @@ async function pressAll(screens: string[], pressed: (what: string) => Promise<un
 it('offers nothing that writes or is refused to a user who may only view', async () => {
   const faults: string[] = []
   const writes: string[] = []
+  // All users may arrange their own dashboard.
   page.on('request', (request) => {
-    // All users may arrange their own dashboard.
     if (request.method() !== 'GET' && !request.url().endsWith('/dashboard/preferences'))
       writes.push(request.url())
   })
+  const forms = page.locator(SUBMIT).filter({ hasNotText: 'حفظ التفضيلات' })
   await pressAll(await changeRole(VIEWER), async (what) => {
     const toasts = await page.locator('.toast').evaluateAll((all) =>
       all.map((toast) => {
@@ -196,7 +199,8 @@ it('offers nothing that writes or is refused to a user who may only view', async
       }),
     )
     const refusals = toasts.filter((text) => text?.includes('لا تمتلك الصلاحية'))
-    faults.push(...[...writes.splice(0), ...refusals].map((fault) => `${what}: ${fault}`))
+    const found = [...writes.splice(0), ...refusals, ...(await forms.allInnerTexts())]
+    faults.push(...found.map((fault) => `${what}: ${fault}`))
   })
   assert.deepEqual(faults, [])
 })

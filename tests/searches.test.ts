@@ -26,10 +26,15 @@ const TIMES = /\d{4}-\d\d-\d\d[T ]\d\d:\d\d:\d\d[\d.Z]*/g
 const wordsIn = (answer: string): string[] =>
   [...new Set(answer.match(/[ء-ي]{3,}/g))].filter((word) => normalizeArabic(word) !== word).slice(0, 12)
 
+/** A text that no record contains. */
+const UNKNOWN = 'ضظغضظغ'
+
 it('a search finds the same rows for every spelling of a word', async () => {
   const tokens = { '/api/superadmin/': signIn(PLATFORM_ADMIN) }
   const own = signIn(ADMIN)
   const searching = new Set<string>()
+  /** Lists that a search shortens, but that find none of their own Arabic words. */
+  const blind = new Set<string>()
   for (const path of lists) {
     const token = Object.entries(tokens).find(([prefix]) => path.startsWith(prefix))?.[1] ?? own
     const ask = async (text = '') => {
@@ -43,10 +48,13 @@ it('a search finds the same rows for every spelling of a word', async () => {
     // Responses may repeat the searched text, so compare them in one spelling.
     const compared = (answer: string) => normalizeArabic(answer.replace(TIMES, ''))
     const all = await ask()
-    const { length } = compared(all)
+    const empty = compared(await ask(UNKNOWN)).length
+    if (empty >= compared(all).length) continue
+    blind.add(path)
     for (const word of wordsIn(all)) {
       const found = compared(await ask(word))
-      if (found.length >= length) continue
+      if (found.length > empty) blind.delete(path)
+      if (found.length >= compared(all).length) continue
       searching.add(path)
       const typed = normalizeArabic(word).split('').join('ـ')
       assert.equal(
@@ -56,5 +64,7 @@ it('a search finds the same rows for every spelling of a word', async () => {
       )
     }
   }
+  // These two search only columns without Arabic texts.
+  assert.deepEqual([...blind], ['/api/tenant/serials', '/api/superadmin/admins'])
   assert.ok(searching.size > 20, [...searching].join(' '))
 })

@@ -143,6 +143,14 @@ describe('a submission', () => {
     assert.equal(authority.documents.size, 1)
   })
 
+  it('is refused if the invoice was edited while it was being signed', async () => {
+    const id = addInvoice()
+    const sending = submit(id)
+    db.run("UPDATE sales_invoices SET updated_at = '2026-01-01 00:00:00' WHERE id = ?", id)
+    await assert.rejects(sending, /تغيرت الفاتورة أثناء تجهيزها للإرسال/)
+    assert.deepEqual([states(id), authority.documents.size], [[], 0])
+  })
+
   it('that a stopped server left open can be repeated', async () => {
     const interrupted = async () => {
       const id = addInvoice()

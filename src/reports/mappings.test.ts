@@ -86,6 +86,7 @@ describe('the mappings of a company', () => {
       display_order: 7,
       line_item: 'بند',
     })
+    assert.equal(change({ line_item: 'بند آخر' })?.is_contra, 1)
     assert.partialDeepStrictEqual(change({ is_contra: null, display_order: null }), {
       is_contra: 0,
       display_order: 0,

@@ -13,10 +13,12 @@ import type * as Kit from './index.ts'
 /** Globals inside the page. */
 declare const kit: typeof Kit
 declare const seen: unknown[]
+declare const setUnlikelyDayCheck: typeof import('./days.ts').setUnlikelyDayCheck
 
 const script = buildSync({
   stdin: {
-    contents: `import * as kit from './index.ts'; globalThis.kit = kit; globalThis.seen = []`,
+    contents: `import * as kit from './index.ts'; import { setUnlikelyDayCheck } from './days.ts'
+      Object.assign(globalThis, { kit, setUnlikelyDayCheck, seen: [] })`,
     resolveDir: import.meta.dirname,
   },
   bundle: true,
@@ -635,6 +637,34 @@ describe('a form', () => {
     await page.waitForSelector('.modal-content', { state: 'detached' })
     const lines = [{ debit: '1250.5' }, { debit: '12500.50' }]
     await waitForValue(seenNow, [false, ...lines, true, ...lines])
+  })
+
+  it('asks about a date in an unlikely year, and is not sent if it was a typing error', async () => {
+    await page.evaluate(() => {
+      setUnlikelyDayCheck((day) => day < '2020')
+      kit.openForm({
+        title: 'قيد',
+        body: kit.html`${kit.inputField({ id: 'date', label: 'التاريخ', type: 'date', required: true })}`,
+        submit: { label: 'حفظ', busy: '...' },
+        onSubmit: ({ date }: { date: string }) => {
+          seen.push(date)
+          return kit.accepted(null)
+        },
+      })
+    })
+    const questions: string[] = []
+    page.removeAllListeners('dialog').on('dialog', (dialog) => {
+      questions.push(dialog.message())
+      dialog.dismiss()
+    })
+    await page.fill('#date', '2002-12-26')
+    await page.click('.btn-primary')
+    await waitForValue(() => questions.length, 1)
+    assert.match(questions[0] ?? '', /هل تبدأ الدفاتر فعلًا من سنة 2002/)
+    await page.fill('#date', '2026-12-26')
+    await page.click('.btn-primary')
+    await waitForValue(seenNow, ['2026-12-26'])
+    assert.equal(questions.length, 1)
   })
 
   it('stays open without a message after a refusal without text', async () => {

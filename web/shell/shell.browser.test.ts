@@ -498,6 +498,8 @@ describe('the router', () => {
     const page = await openApp()
     const widthOf = () => page.locator('#app-sidebar').evaluate((menu) => (menu as HTMLElement).offsetWidth)
     const folded = await widthOf()
+    // Until the application has started, the sidebar has no link for the Tab key to reach.
+    await page.locator('.nav-link').first().waitFor()
     for (const [key, heading] of [
       ['Enter', 'renderSales'],
       ['Escape', 'renderSales'],

@@ -41,9 +41,13 @@ const ROWS = `
   INSERT INTO journal_lines (id, entry_id, account_id, debit, credit) VALUES
     ('l1', 'j', 'till', 70, 0), ('l2', 'j', 'debtors', 0, 70);`
 
+function makeTables(connection: Connection): void {
+  for (const table of [...BASE_TABLES, ...BUILT_IN_TABLES]) ensureTable(connection, table)
+}
+
 /** Creates a file as the program left it before this version. */
 function makeOldFile(connection: Connection, version: number): void {
-  for (const table of [...BASE_TABLES, ...BUILT_IN_TABLES]) ensureTable(connection, table)
+  makeTables(connection)
   migrationEngine.initMigrationTable(connection)
   for (const migration of MIGRATIONS.filter((known) => known.version < version)) {
     migration.up(connection)
@@ -77,6 +81,29 @@ it('versions are ascending, and each name begins with its version', () => {
   const sorted = [...new Set(MIGRATIONS)].sort((a, b) => a.version - b.version)
   assert.deepEqual(MIGRATIONS, sorted)
   for (const { version, name } of MIGRATIONS) assert.match(name, new RegExp(`^0*${version}_[a-z0-9_]+$`))
+})
+
+/** The tables that existing files have, with their number of columns. */
+const TABLES = `accounting_periods 8, accounts 11, audit_logs 13, bom_items 5, boms 11, branches 10, companies 17,
+  company_settings 7, customers 13, departments 11, employees 14, expenses 10, fiscal_years 6, form_answers 8,
+  journal_entries 15, journal_lines 7, notifications 9, password_resets 5, payroll_records 12, permissions 6, positions 12,
+  product_costs 7, product_warehouses 5, production_orders 13, products 13, projects 13, purchase_invoice_lines 9,
+  purchase_invoices 19, role_permissions 3, roles 6, sale_cost_changes 4, sales_invoice_lines 9, sales_invoices 19,
+  sessions 9, stock_days 10, stock_fractions 4, stock_moves 12, suppliers 12, user_menu_preferences 5, user_permissions 5,
+  user_roles 4, users 12, warehouse_stock 6, warehouses 10`
+
+it('existing tables get new columns by a migration, not by their definition', () => {
+  makeTables(open('tables'))
+  const tables = db.all<{ name: string; columns: number }>(
+    `SELECT made.name, COUNT(*) AS columns FROM sqlite_schema made, pragma_table_info(made.name)
+     WHERE made.type = 'table' GROUP BY made.name ORDER BY made.name`,
+  )
+  db.close()
+  // A new table has to be added here.
+  assert.deepEqual(
+    tables.map(({ name, columns }) => `${name} ${columns}`),
+    TABLES.split(/,\s+/),
+  )
 })
 
 describe('the database of an old version', () => {

@@ -19,9 +19,14 @@ function notices(companyId = COMPANY): Record<string, string> {
   )
   return Object.fromEntries(rows.map(({ dedup_key, message }) => [dedup_key, message]))
 }
+/** Another company must not be notified of the records, which all belong to the first one. */
+function reconcileBoth(): void {
+  for (const id of [COMPANY, OTHER_COMPANY]) reconcileAll(id, true)
+  assert.deepEqual(notices(OTHER_COMPANY), {})
+}
 /** The dedup keys of the notifications after another run. */
 function alerts(): string[] {
-  reconcileAll(COMPANY, true)
+  reconcileBoth()
   return Object.keys(notices())
 }
 
@@ -49,7 +54,7 @@ describe('a product', () => {
       add('products', id, { name: 'أرز', sku: 'R-1', stock_quantity, min_quantity, reorder_point })
     add('products', 'idle', { name: 'قديم', stock_quantity: 0, is_active: 0 })
 
-    reconcileAll(COMPANY, true)
+    reconcileBoth()
     assert.deepEqual(notices(), {
       LOW_STOCK_at_minimum:
         'وصل رصيد الصنف "أرز" (كود: R-1) إلى 5 وهو ما يقل عن أو يساوي حد الطلب الأدنى (5).',
@@ -84,7 +89,7 @@ describe('an invoice', () => {
 
     const yesterday = addDays(TODAY, -1)
     const third = addDays(TODAY, 3)
-    reconcileAll(COMPANY, true)
+    reconcileBoth()
     assert.deepEqual(notices(), {
       AP_OVERDUE_bought: `فاتورة المورد "مورد" رقم INV-7 بمبلغ متبقي 1250.75 EGP تجاوزت موعد السداد المحدد (${yesterday}).`,
       AR_DUE_SOON_third: `فاتورة العميل "مكتبة النور" رقم INV-7 بمبلغ 1250.75 EGP تستحق خلال 3 أيام بتاريخ (${third}).`,
@@ -118,7 +123,7 @@ describe('a draft entry or a leave request', () => {
     ] as const)
       add('leave_requests', status, { ...leave, code: status, status, days_count })
 
-    reconcileAll(COMPANY, true)
+    reconcileBoth()
     assert.deepEqual(notices(), {
       GL_DRAFT_je_draft: 'القيد المحاسبي (إيجار) مسجل كمسودة ويحتاج إلى مراجعة واعتماد وترحيل للحسابات.',
       LEAVE_PENDING_PENDING: 'قدم الموظف (منى) طلب إجازة سنوية لمدة 2.5 يوم تبدأ من 2026-05-01.',

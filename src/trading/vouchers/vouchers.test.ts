@@ -83,6 +83,8 @@ for (const side of Object.values(SIDES)) {
         ],
       )
       assert.deepEqual([voucher.invoice_id, voucher.invoice_number], [old.id, old.invoice_number])
+      const { invoice_total_amount, invoice_paid_amount, invoice_remaining_amount } = voucher
+      assert.deepEqual([invoice_total_amount, invoice_paid_amount, invoice_remaining_amount], [100, 100, 0])
       assert.match(voucher.journal_entry_number ?? '', /^JE-(REC|PAY)-2026-\d{4}$/)
       assert.equal(balanceOf(side), 30)
       assertBooksAgree('payment')

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { beforeEach, describe, it, mock } from 'node:test'
+import { moduleData } from '../../frame/index.ts'
 import { erpModules } from '../../shell/modules.ts'
 import { session } from '../../shell/session.ts'
 import * as model from './model.ts'
@@ -41,6 +42,12 @@ beforeEach(() => {
 })
 
 const stored = () => [model.getSelectedFiscalYearId(), model.getSelectedPeriodId()]
+
+it('after a change of year, no list of the previous one is left', () => {
+  Object.assign(moduleData, { products: [{}], payments: [{}], dashboard: [{}] })
+  model.resetFiscalRuntimeCaches()
+  assert.deepEqual({ ...moduleData }, {})
+})
 
 describe('the stored selection', () => {
   for (const [year, period, reason, left] of [

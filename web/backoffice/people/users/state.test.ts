@@ -37,12 +37,13 @@ Object.assign(_saUsersState, {
     user('omar', { company_id: 'c1', company_name: 'شركة الأفق', status: 'INVITED' }),
     user('root', { is_super_admin: 1 }),
     user('lead', { is_super_admin: 1, company_id: 'c2', company_name: "O'Neil & Sons" }),
+    user('support', {}),
   ],
 })
 
 const cases: [Partial<Filters>, users: string, companies: string][] = [
-  [{}, 'hala omar root lead', 'c1 c2'],
-  [{ search: '  ' }, 'hala omar root lead', 'c1 c2'],
+  [{}, 'hala omar root lead support', 'c1 c2'],
+  [{ search: '  ' }, 'hala omar root lead support', 'c1 c2'],
   // All spellings match, and so does the name of the company.
   [{ search: 'الافق' }, 'hala omar', 'c1'],
   [{ search: 'hala@UFUQ' }, 'hala', 'c1'],
@@ -50,7 +51,7 @@ const cases: [Partial<Filters>, users: string, companies: string][] = [
   [{ search: 'oneil' }, '', 'c2'],
   [{ search: "o'neil" }, 'lead', 'c2'],
   [{ companyFilter: 'c1', statusFilter: 'DISABLED' }, 'omar', 'c1'],
-  [{ companyFilter: UNASSIGNED }, 'root', ''],
+  [{ companyFilter: UNASSIGNED }, 'root support', ''],
   [{ roleFilter: 'Accountant' }, 'hala', 'c1 c2'],
 ]
 
@@ -59,6 +60,7 @@ for (const [filters, users, companies] of cases)
     Object.assign(dropFilters(), filters)
     const shown = getFilteredUsers()
     const ofCompanies = shown.filter((one) => !isPlatformAccount(one))
+    assert.ok(ofCompanies.every(({ company_id }) => company_id))
     assert.equal(shown.map(({ id }) => id).join(' '), users)
     assert.equal(
       getVisibleCompanies(ofCompanies)

@@ -53,6 +53,16 @@ it('an opening entry has different labels on screen, in print and in a workbook'
   assert.equal(debit?.total && columnTotal(debit, [entry, entry]), 20)
 })
 
+it('a receipt adds money and a payment takes it', () => {
+  for (const [type, amount] of [
+    ['CUSTOMER_RECEIPT', /text-success.*\+EGP/s],
+    ['SUPPLIER_PAYMENT', /text-danger.*-EGP/s],
+  ] as const) {
+    const voucher = { id: 'v', type, amount: 10, status: 'POSTED' }
+    assert.match(`${moduleConfigs.payments?.renderTable([voucher], NO_SEARCH)}`, amount)
+  }
+})
+
 it('the chart is a tree on screen and a list of codes in print', () => {
   const account = {
     id: 'a',
