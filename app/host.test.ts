@@ -5,7 +5,7 @@ import type { AddressInfo } from 'node:net'
 import { after, beforeEach, describe, it } from 'node:test'
 import { setTimeout as pause } from 'node:timers/promises'
 import { SERVICE } from '../src/http/otherServers.ts'
-import { waitForValue } from '../tests/waiting.ts'
+import { waitForValue, waitUntil } from '../tests/waiting.ts'
 import { DesktopHost } from './host.ts'
 import { desktopNetworkConfig } from './services/networkConfig.ts'
 import { fakeShell, OWN_PORT } from './shell/fakeShell.ts'
@@ -164,6 +164,24 @@ it('restarts a stopped server, never runs two of them, and stops its server befo
   assert.equal(started.length, 3)
   await host.quit()
   assert.deepEqual(ended, ['window', 'server', 'program'])
+})
+
+it('starts a server after the window to which it belonged has been closed', async (test) => {
+  test.mock.timers.enable({ apis: ['setInterval'] })
+  const server = createServer((_, res) => res.end(ANSWER)).listen(OWN_PORT, '127.0.0.1')
+  const close = () => new Promise((closed) => server.close(closed).closeAllConnections())
+  test.after(close)
+  process.env.QORVELIUM_SERVER_URL = `http://127.0.0.1:${OWN_PORT}`
+  const { asked } = await open({
+    startProgram() {
+      server.listen(OWN_PORT, '127.0.0.1')
+      return { stop: async () => {} }
+    },
+  })
+  await close()
+  test.mock.timers.tick(5000)
+  await waitUntil(() => server.listening)
+  assert.equal(asked('load').length, 1, 'The page was loaded again and lost its typed input.')
 })
 
 it('quits even if the browser no longer answers', async (test) => {

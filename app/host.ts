@@ -143,7 +143,11 @@ export class DesktopHost {
       )
     await this.#server.logSetupStatus(this.serverUrl)
     await window.clearCache().catch(logWarning('The cache is not cleared'))
-    this.#poll = setInterval(() => void this.desktopCentralClient.pollRemoteCommands(), POLL_INTERVAL_MS)
+    this.#poll = setInterval(() => {
+      // The server may belong to another window of this computer, and end with it.
+      if (!this.isClient) void this.#server.ensureServerRunning(this.serverUrl)
+      void this.desktopCentralClient.pollRemoteCommands()
+    }, POLL_INTERVAL_MS)
     if (this.isDev) this.#watchSources(window)
     if (isHidden) await tray
     this.#isInTray = isHidden && this.#hasTray

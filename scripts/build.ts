@@ -1,11 +1,12 @@
 /**
  * Bundles the script and the style sheet of each page into public/js, and copies the fonts into public/fonts.
  */
-import { copyFileSync, mkdirSync, readdirSync, rmSync } from 'node:fs'
+import { readdirSync, readFileSync, rmSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { type BuildOptions, build, type Metafile, type Plugin } from 'esbuild'
 import { retryWhileLocked } from '../src/db/files.ts'
 import { packDiskPages } from './diskPages.ts'
+import { writeChanged } from './writeChanged.ts'
 
 const root = join(import.meta.dirname, '..')
 const pages = join(root, 'web/pages')
@@ -78,21 +79,21 @@ export function buildOptions(): BuildOptions {
 export function copyFonts(): void {
   const source = join(root, 'node_modules/@fontsource-variable/cairo/files')
   const target = join(root, 'public/fonts')
-  mkdirSync(target, { recursive: true })
   for (const name of readdirSync(source).filter((file) => file.endsWith('-wght-normal.woff2')))
-    copyFileSync(join(source, name), join(target, name))
+    writeChanged(join(target, name), readFileSync(join(source, name)))
 }
 
 function removeOldChunks(outputs: Metafile['outputs']): void {
   const folder = 'public/js/chunks'
-  mkdirSync(join(root, folder), { recursive: true })
   for (const name of readdirSync(join(root, folder)))
     if (!(`${folder}/${name}` in outputs)) retryWhileLocked(() => rmSync(join(root, folder, name)))
 }
 
 if (import.meta.main) {
   copyFonts()
-  const built = await Promise.all(bundles().map((options) => build(options)))
+  const built = await Promise.all(bundles().map((options) => build({ ...options, write: false })))
+  for (const { path, contents } of built.flatMap(({ outputFiles }) => outputFiles))
+    writeChanged(path, contents)
   removeOldChunks(Object.assign({}, ...built.map(({ metafile }) => metafile?.outputs)))
   await packDiskPages(buildOptions())
 }

@@ -1,6 +1,7 @@
-import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { type BuildOptions, build, type Plugin } from 'esbuild'
+import { writeChanged } from './writeChanged.ts'
 
 const root = join(import.meta.dirname, '..')
 const sources = join(root, 'web/pages/disk')
@@ -45,6 +46,6 @@ export async function packDiskPages(options: BuildOptions): Promise<void> {
       .replace(REFERENCES, () => packed.shift() as string)
       .replace('</body>', () => `<div hidden>${icons}</div></body>`)
       .replaceAll('/assets/icons.svg', '')
-    writeFileSync(join(root, 'public', name), text)
+    writeChanged(join(root, 'public', name), text)
   }
 }

@@ -50,7 +50,8 @@ async function install() {
     )
     process.exit(2)
   }
-  const code = await run(process.execPath, [npm, 'install', '--include=dev'])
+  // Without warnings, because npm would warn of an old version of Node, which only runs this script.
+  const code = await run(process.execPath, [npm, 'install', '--include=dev', '--loglevel=error'])
   if (code !== 0) process.exit(code)
   // With these files npm would run this script by the project's own version of Node, and on Windows it would
   // fail in a folder whose name contains "&".

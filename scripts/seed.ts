@@ -1,4 +1,4 @@
-/** Restores the original permissions of the system roles. With --demo, also adds a company with demo data. */
+/** Restores the original permissions of the system roles. With --demo, also adds a demo company. */
 // Makes a safety copy before migrations change the data.
 import '../src/backup/safetyCopy.ts'
 import { runDemoSeed } from '../src/db/demoSeed.ts'

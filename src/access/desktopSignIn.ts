@@ -7,7 +7,7 @@ import { openCompanyNamed } from './companies.ts'
 import { copySession, ensureInBothFiles } from './companyCopies.ts'
 import { assertNotGuessing, recordWrongPassword } from './guessing.ts'
 import { getInstallation } from './installation.ts'
-import { minutesLeft } from './lockout.ts'
+import { MAX_FAILURES, minutesLeft } from './lockout.ts'
 import { verifyPassword, withKeys } from './passwords.ts'
 import { ALL_KEYS, permissionsOf } from './rights.ts'
 import { ACCOUNT_DISABLED, getUserSessionDetails, openSession } from './sessions.ts'
@@ -15,7 +15,6 @@ import { countFailure, recordSignIn } from './signIn.ts'
 import type { Company, SessionDetails } from './types.ts'
 
 export const WRONG_CREDENTIALS = 'اسم المستخدم أو كلمة المرور غير صحيحة.'
-const MAX_FAILURES = 5
 
 /** The unchecked input of the sign-in page. */
 export interface DesktopSignIn {

@@ -1,6 +1,7 @@
 import { parseToUtcDate } from '../../core/dates.ts'
 
-const MAX_FAILURES = 5
+/** Wrong passwords in a row until a lock. Some messages also state both numbers. */
+export const MAX_FAILURES = 5
 const LOCK_MINUTES = 15
 
 export interface FailureCount {

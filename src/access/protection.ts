@@ -1,12 +1,11 @@
 import { settings } from '../company/settings.ts'
-import { afterFailure, secondsLeft } from './lockout.ts'
+import { afterFailure, MAX_FAILURES, secondsLeft } from './lockout.ts'
 import { hashPassword, verifyPassword } from './passwords.ts'
 
 const ENABLED = 'tx_protection_enabled'
 const PASSWORD_HASH = 'tx_protection_password_hash'
 const FAILED_ATTEMPTS = 'tx_protection_failed_attempts'
 const LOCKED_UNTIL = 'tx_protection_locked_until'
-const MAX_STORED_FAILURES = 5
 
 /** The protection of a company's sensitive operations, which need a manager's approval. */
 export interface ProtectionConfig {
@@ -48,7 +47,7 @@ export function setProtectionPassword(companyId: string, password: string): void
 /** Counts a wrong password for the whole company. Returns the number of wrong passwords in a row. */
 export function countWrongPassword(companyId: string): number {
   const { count, lockedUntil } = afterFailure(getProtectionConfig(companyId).failedAttempts, Date.now())
-  settings.write(companyId, FAILED_ATTEMPTS, String(Math.min(count, MAX_STORED_FAILURES)), 'security')
+  settings.write(companyId, FAILED_ATTEMPTS, String(Math.min(count, MAX_FAILURES)), 'security')
   if (lockedUntil) settings.write(companyId, LOCKED_UNTIL, lockedUntil, 'security')
   return count
 }

@@ -40,8 +40,10 @@ export function recomputeSaleCosts(connection: Connection): void {
     sold_share: number | null
   }>(
     `WITH booked AS (
-       SELECT company_id, fiscal_year_id AS year_id, MAX(day) AS day FROM account_days
-       WHERE is_latest AND reference_type = 'COST_CHANGE' GROUP BY 1, 2),
+       SELECT year.company_id, year.id AS year_id, MAX(day) AS day
+       FROM account_days JOIN fiscal_years year
+         ON year.company_id = account_days.company_id AND day BETWEEN start_date AND end_date
+       WHERE reference_type = 'COST_CHANGE' GROUP BY 1, 2),
      shelf AS (
        SELECT stock.company_id, stock.product_id, year_id, booked.day,
          TOTAL(held_in_year * cost_price - worth_in_year) AS saved, MAX(said_since) IS NOT NULL AS is_said

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { it } from 'node:test'
-import { addYear } from '../../../tests/fiscal.ts'
+import { addEntry, addYear } from '../../../tests/fiscal.ts'
 import { COMPANY, ctxOf } from '../../../tests/harness.ts'
 import { seedDefaultAccounts } from '../../ledger/chart/template.ts'
 import { createDocument } from '../../stock/documents/drafts.ts'
@@ -80,5 +80,14 @@ it('migration 102 marks a cost as set by hand only if an edit has changed it', (
   edit('renamed', { new_values: JSON.stringify({ name: 'شاي أسود', sku: 'P-1', cost_price: 10 }) })
   assert.deepEqual(saidCosts(), [])
   edit('priced', { old_values: '{"cost_price":10}', new_values: '{"cost_price":12}' })
+  assert.deepEqual(saidCosts(), [{ said_cost: 10 }])
+
+  db.exec(
+    `DELETE FROM audit_logs WHERE id = 'priced'; UPDATE product_costs SET said_cost = NULL, said_since = NULL`,
+  )
+  const typed = { created_at: '2026-03-02 10:00:00' }
+  edit('priced without old values', { new_values: '{"name":"شاي","cost_price":10}', ...typed })
+  assert.deepEqual(saidCosts(), [])
+  addEntry('2026-03-02', { reference_type: 'COST_CHANGE', reference_id: 'prd_tea', ...typed })
   assert.deepEqual(saidCosts(), [{ said_cost: 10 }])
 })

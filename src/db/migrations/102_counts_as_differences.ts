@@ -31,8 +31,9 @@ export const v102: Migration = {
 
 /**
  * Marks costs that a user has set by hand, so that later corrections of stock moves do not change them.
- * Whether an edit changed the cost shows only in the old values of its audit row, because earlier versions
- * wrote all fields of the form to the new values.
+ * Whether an edit changed the cost shows in the old values of its audit row, because earlier versions wrote
+ * all fields of the form to the new values. The first versions recorded no old values: there it shows in a
+ * journal entry for the new cost, written within a second.
  */
 const markManualCosts = (connection: Connection) =>
   connection.run(`
@@ -40,5 +41,7 @@ const markManualCosts = (connection: Connection) =>
     WHERE (product_id, fiscal_year_id) IN (
       SELECT log.entity_id, year.id FROM audit_logs log JOIN fiscal_years year ON year.company_id = log.company_id
         AND SUBSTR(log.created_at, 1, 10) BETWEEN year.start_date AND year.end_date
-      WHERE log.action = 'UPDATE_PRODUCT' AND json_valid(log.old_values)
-        AND json_type(log.old_values, '$.cost_price') IS NOT NULL)`)
+      WHERE log.action = 'UPDATE_PRODUCT' AND IIF(json_valid(log.old_values),
+        json_type(log.old_values, '$.cost_price') IS NOT NULL,
+        EXISTS (SELECT 1 FROM journal_entries WHERE company_id = log.company_id AND +reference_type = 'COST_CHANGE'
+          AND reference_id = log.entity_id AND ABS(unixepoch(created_at) - unixepoch(log.created_at)) <= 1)))`)

@@ -39,7 +39,8 @@ const ROWS = `
   INSERT INTO journal_entries (id, company_id, entry_number, date, reference_type, status) VALUES
     ('j', 'a', 'JE-1', DATE('now'), 'MANUAL', 'POSTED');
   INSERT INTO journal_lines (id, entry_id, account_id, debit, credit) VALUES
-    ('l1', 'j', 'till', 70, 0), ('l2', 'j', 'debtors', 0, 70);`
+    ('l1', 'j', 'till', 70, 0), ('l2', 'j', 'debtors', 0, 70);
+  CREATE INDEX idx_form_answers_created ON form_answers (created_at);`
 
 function makeTables(connection: Connection): void {
   for (const table of [...BASE_TABLES, ...BUILT_IN_TABLES]) ensureTable(connection, table)
