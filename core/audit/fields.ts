@@ -469,6 +469,7 @@ export const FIELD_MAP: Dictionary = dictionary({
   out_since: 'خرجت بضاعتها أولاً بالحركة',
   undoes: 'تعكس الحركة',
   repeats_earlier_year: 'يكرر أرصدة سنة سابقة',
+  discount_kept_in: 'موضع خصم المشتريات',
   is_cost_said: 'تكلفتها محددة يدوياً',
   last_move: 'آخر حركة مخزنية قبلها',
   is_latest: 'الأحدث',

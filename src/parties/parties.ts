@@ -3,7 +3,7 @@ import { textOf } from '../../core/text.ts'
 import { db } from '../db/connections.ts'
 import { and, containing, type SqlClause } from '../db/sql.ts'
 import { ensureLinkedAccount } from '../ledger/chart/linked.ts'
-import { bookedBalances, yearsInBalance } from '../ledger/fiscal/carried.ts'
+import { balancesNotBroughtForward } from '../ledger/fiscal/carried.ts'
 import { getEffectiveFiscalYear } from '../ledger/fiscal/context.ts'
 import { computePartnerBalancesForFy } from '../ledger/fiscal/maps.ts'
 import type { Party, PartyKind } from './kinds.ts'
@@ -59,15 +59,14 @@ function withBalances(
 ): Party[] {
   const year = getEffectiveFiscalYear(companyId)
   const ofYear = year && computePartnerBalancesForFy(companyId, year, accountId)[yearBalances]
-  const earlier = year ? yearsInBalance(year).slice(0, -1) : []
-  const left = earlier.map((one) => bookedBalances(one, accountId ? [accountId] : undefined)[yearBalances])
+  const left = year && balancesNotBroughtForward(year, accountId ? [accountId] : undefined)[yearBalances]
   return parties.map((party) => {
     const balance = ofYear ? (ofYear.get(party.id) ?? 0) : party.balance
     return {
       ...party,
       raw_balance: numberOrZero(party.balance),
       balance,
-      owed: safeAdd(balance, ...left.map((balances) => balances.get(party.id))),
+      owed: safeAdd(balance, left?.get(party.id)),
     }
   })
 }

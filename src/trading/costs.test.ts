@@ -5,6 +5,7 @@ import { round } from '../../core/numbers.ts'
 import { addYear, withYearUntilNext } from '../../tests/fiscal.ts'
 import { COMPANY, ctxOf } from '../../tests/harness.ts'
 import { db } from '../db/connections.ts'
+import { v183 } from '../db/migrations/183_places_of_purchase_discounts.ts'
 import { insertRow, updateRow } from '../db/rows.ts'
 import { recomputeStockDays } from '../db/stockDays.ts'
 import { seedDefaultAccounts } from '../ledger/chart/template.ts'
@@ -249,22 +250,49 @@ it('voiding a purchase reverses its services as services, even if the product is
 
 it('voiding an old purchase takes its discount back from the account that its version used', () => {
   const buy = () => trade(purchases, 10, 10, { discount_amount: 20 }).id
-  const updated = (version: number, at: string) =>
-    db.run('UPDATE schema_migrations SET applied_at = ? WHERE version = ?', at, version)
+  const keepIn = (place: string, id: string) =>
+    db.run('UPDATE journal_entries SET discount_kept_in = ? WHERE reference_id = ?', place, id)
   const first = buy()
   const difference = db.get<JournalEntry>('SELECT * FROM journal_entries ORDER BY rowid DESC LIMIT 1')
   mirrorEntry(difference as JournalEntry, { date: '2026-03-01', reason: '', authorizedBy: '' })
   assert.deepEqual(moved(GOODS, DISCOUNTS, COST), [100, 20, 0], 'on the inventory account')
-  updated(76, '2999-01-01')
+  keepIn('INVENTORY', first)
   voidInvoice(ctx, purchases, first, '')
-  updated(76, '2000-01-01')
   assert.deepEqual(moved(GOODS, DISCOUNTS, COST), [0, 0, 0])
 
   const second = buy()
-  updated(88, '2999-01-01')
+  keepIn('COST', second)
   voidInvoice(ctx, purchases, second, '')
-  updated(88, '2000-01-01')
   assert.deepEqual(moved(GOODS, DISCOUNTS, COST), [0, -20, -20], 'on cost of goods sold')
+})
+
+it('an update recognises the purchases of earlier versions, even if the clock was ahead at the one before', () => {
+  const repair = { description: 'صيانة', quantity: 1, unit_cost: 50, tax_rate: 0 }
+  const goods = { product_id: product, quantity: 10, unit_cost: 10, tax_rate: 0 }
+  const own = [{ discount_amount: 20 }, { items: [goods, repair] }].map((more) =>
+    trade(purchases, 10, 10, more),
+  )
+  const old = ['first', 'later'].map((id, i) => {
+    const created_at = i ? '2026-01-02' : '2025-12-31'
+    const entry = { company_id: COMPANY, entry_number: id, date: '2026-03-01', description: '', created_at }
+    insertRow('journal_entries', { id, ...entry, reference_type: 'PURCHASE', reference_id: id })
+    return id
+  })
+  const places = () =>
+    [...own.map(({ id }) => id), ...old].map(
+      (id) =>
+        db.get<JournalEntry>(
+          "SELECT * FROM journal_entries WHERE reference_type = 'PURCHASE' AND reference_id = ?",
+          id,
+        )?.discount_kept_in,
+    )
+  const updated = (version: number, at: string) =>
+    db.run('UPDATE schema_migrations SET applied_at = ? WHERE version = ?', at, version)
+  updated(76, '2026-01-01')
+  updated(88, '2999-01-01')
+  db.transaction(() => v183.up(db.getDatabase()))
+  assert.deepEqual(places(), [null, null, 'INVENTORY', 'COST'])
+  db.run("DELETE FROM journal_entries WHERE id IN ('first', 'later')")
 })
 
 it('goods received for free and then sold come back at no cost', () => {

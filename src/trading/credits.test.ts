@@ -129,17 +129,22 @@ for (const side of Object.values(SIDES)) {
         `SELECT account_id FROM ${side.parties} WHERE id = ?`,
         partyId,
       ) as { account_id: string }
-      const capital = getAccountByCode(COMPANY, '211000')?.id as string
-      const [debited, credited] = inflow > 0 ? [account_id, capital] : [capital, account_id]
-      createJournalEntry(ctx, {
-        date: '2027-01-01',
-        reference_type: 'OPENING',
-        status: 'POSTED',
-        lines: [
-          { account_id: debited, debit: 500 },
-          { account_id: credited, credit: 500 },
-        ],
-      })
+      const [capital = '', cashBox = ''] = ['211000', '121000'].map(
+        (code) => getAccountByCode(COMPANY, code)?.id,
+      )
+      const bringForward = (accountId: string) =>
+        createJournalEntry(ctx, {
+          date: '2027-01-01',
+          reference_type: 'OPENING',
+          status: 'POSTED',
+          lines: [
+            { account_id: inflow > 0 ? accountId : capital, debit: 500 },
+            { account_id: inflow > 0 ? capital : accountId, credit: 500 },
+          ],
+        })
+      bringForward(cashBox)
+      assert.deepEqual([owed(), overdue()], [500, ['500']], 'only other accounts are brought forward yet')
+      bringForward(account_id)
       assert.deepEqual([owed(), overdue()], [500, ['500']])
       const { id } = invoice(200, { invoice_date: '2027-01-05' })
       for (const amount of [500, 200])

@@ -5,6 +5,8 @@ import { hashPassword } from '../access/passwords.ts'
 import { settings } from '../company/settings.ts'
 import { db } from '../db/connections.ts'
 import { insertRow } from '../db/rows.ts'
+import { getAccountByCode } from '../ledger/chart/accounts.ts'
+import { ensureCustomerAdvanceAccount } from '../ledger/chart/linked.ts'
 import { seedDefaultAccounts } from '../ledger/chart/template.ts'
 import type { InvoiceAnswer } from './invoices/reading.ts'
 
@@ -117,4 +119,44 @@ it('the right to collect from customers does not include paying suppliers', asyn
   assert.deepEqual([receipt.status, payment.status], [201, 201], `${receipt.message} ${payment.message}`)
   assert.equal((await pay('SUPPLIER_PAYMENT', CLERK)).status, 403)
   assert.deepEqual([(await undo(payment.data.id)).status, (await undo(receipt.data.id)).status], [403, 200])
+})
+
+it('the right for one side covers only the accounts of its customers or suppliers, and revenue for receipts', async () => {
+  const idOf = (code: string) => getAccountByCode(COMPANY, code)?.id
+  const accountOf = (parties: string) =>
+    db.get<{ id: string }>(`SELECT account_id AS id FROM ${parties} WHERE id = 'party'`)?.id
+  const customer = accountOf('customers')
+  const supplier = accountOf('suppliers')
+  const advance = ensureCustomerAdvanceAccount(COMPANY, 'party')?.id
+  const asCustomer = { type: 'SUPPLIER_PAYMENT', party_type: 'CUSTOMER' }
+  const asSupplier = { type: 'CUSTOMER_RECEIPT', party_type: 'SUPPLIER' }
+  const cases: [right: string, voucher: object, status: number][] = [
+    ['sales.collection.create', { type: 'CUSTOMER_RECEIPT', target_account_id: customer }, 201],
+    ['sales.collection.create', { type: 'CUSTOMER_RECEIPT', target_account_id: advance }, 201],
+    ['sales.collection.create', { type: 'CUSTOMER_RECEIPT', target_account_id: idOf('411000') }, 201],
+    ['sales.collection.create', { type: 'CUSTOMER_RECEIPT', target_account_id: idOf('211000') }, 403],
+    ['sales.collection.create', { ...asCustomer, party_id: 'party' }, 201],
+    ['sales.collection.create', { ...asCustomer, party_id: 'party', target_account_id: supplier }, 403],
+    ['sales.collection.create', { ...asCustomer, target_account_id: idOf('321000') }, 403],
+    ['sales.collection.create', { ...asCustomer, party_name: 'عابر' }, 403],
+    ['purchasing.invoice.post', { type: 'SUPPLIER_PAYMENT', target_account_id: supplier }, 201],
+    ['purchasing.invoice.post', { type: 'SUPPLIER_PAYMENT', target_account_id: idOf('321000') }, 403],
+    ['purchasing.invoice.post', { ...asSupplier, target_account_id: customer }, 403],
+    ['accounting.journal.create', { ...asCustomer, target_account_id: idOf('321000') }, 201],
+  ]
+  const send = (path: string, body: object, userId?: string) =>
+    server.api<{ id: string }>('POST', `tenant/${path}`, { txPassword: 'Safe-2026', ...body }, userId)
+  const sendAsClerk = (key: string, path: string, body: object) => {
+    db.run('DELETE FROM user_permissions WHERE user_id = ?', CLERK)
+    insertRow('user_permissions', { id: key, company_id: COMPANY, user_id: CLERK, permission_id: key })
+    return send(path, body, CLERK)
+  }
+  for (const [key, voucher, status] of cases) {
+    const answer = await sendAsClerk(key, 'payments', { amount: 5, ...voucher })
+    assert.equal(answer.status, status, `${key} ${JSON.stringify(voucher)}: ${answer.message}`)
+  }
+  const paid = { type: 'SUPPLIER_PAYMENT', amount: 5, target_account_id: idOf('321000') }
+  const path = `payments/${(await send('payments', paid)).data.id}/void`
+  assert.equal((await sendAsClerk('purchasing.invoice.cancel', path, {})).status, 403)
+  assert.equal((await sendAsClerk('accounting.journal.cancel', path, {})).status, 200)
 })

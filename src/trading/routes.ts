@@ -1,6 +1,7 @@
 import { endpoint } from '../http/endpoint.ts'
 import { can, type Guard } from '../http/guards.ts'
 import { decodedId, type Route, row } from '../http/routes.ts'
+import { chosenCancellationDay } from '../ledger/fiscal/cancellationDay.ts'
 import { createExpense, expenseList } from './expenses.ts'
 import { createInvoice } from './invoices/creation.ts'
 import { updateInvoice } from './invoices/editing.ts'
@@ -66,7 +67,10 @@ function invoiceRows(side: TradeSide): Route[] {
       `${path}/:id/(void|cancel)/?`,
       can(`${permission}.cancel`),
       endpoint(
-        (ctx) => voidInvoice(ctx, side, decodedId(ctx), ctx.body.reason, Boolean(ctx.body.voidPayment)),
+        (ctx) => {
+          const { reason, voidPayment, paymentVoidDate } = ctx.body
+          return voidInvoice(ctx, side, decodedId(ctx), reason, Boolean(voidPayment), paymentVoidDate)
+        },
         {
           message: `تم إلغاء فاتورة ال${word} بنجاح.`,
         },
@@ -211,9 +215,13 @@ export const voucherRows: Route[] = [
     'POST',
     'payments/:id/(void|cancel)',
     can(voucherKeys('cancel')),
-    endpoint((ctx) => voidPayment(ctx, ctx.params.id, ctx.body.reason), {
-      message: 'تم إلغاء سند الدفع بنجاح.',
-    }),
+    endpoint(
+      (ctx) => {
+        const day = chosenCancellationDay(ctx, ctx.body.date)
+        return voidPayment(ctx, ctx.params.id, ctx.body.reason, undefined, day)
+      },
+      { message: 'تم إلغاء سند الدفع بنجاح.' },
+    ),
   ),
   row(
     'GET',

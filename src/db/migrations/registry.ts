@@ -90,6 +90,7 @@ import { v160 } from './160_moves_by_fewer_indexes.ts'
 import { v175 } from './175_moves_by_one_index.ts'
 import { v181 } from './181_costs_of_sold_goods.ts'
 import { v182 } from './182_entries_that_repeat_a_year.ts'
+import { v183 } from './183_places_of_purchase_discounts.ts'
 
 export interface Migration {
   version: number
@@ -193,4 +194,5 @@ export const MIGRATIONS: readonly Migration[] = [
   v175,
   v181,
   v182,
+  v183,
 ]

@@ -1,4 +1,5 @@
 import type { Ctx } from '../../http/context.ts'
+import { businessDate } from '../../http/dates.ts'
 import { fiscalYears, getEffectiveFiscalYear } from './context.ts'
 import { nearestDayInYears } from './missingYear.ts'
 import { isBroughtForward } from './openingFigures.ts'
@@ -22,6 +23,13 @@ export function defaultCancellationDay(ctx: Ctx, documentDate: string, kind?: Ga
   const day = documentDate > last ? documentDate : last
   if (kind && day !== today) assertOpenFor(ctx, kind, day)
   ctx.writtenDays.add(day)
+  return day
+}
+
+/** The day that the user has chosen for cancelling a voucher, if any. Its month must be open. */
+export function chosenCancellationDay(ctx: Ctx, sent: unknown): string | undefined {
+  const day = businessDate(sent)
+  if (day) assertOpenFor(ctx, 'VOUCHER_CANCELLATION', day)
   return day
 }
 

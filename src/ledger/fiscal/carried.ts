@@ -14,27 +14,47 @@ export function yearsInBalance(year: FiscalYear, years = fiscalYears(year.compan
 }
 
 /**
- * Movements of earlier years on accounts that this year's opening entries leave out. An opening entry may
- * contain only some of the accounts.
+ * Movements of earlier years on accounts that this year's opening entries leave out, by account id. An
+ * opening entry may contain only some of the accounts. All accounts if none are given.
  */
-export function movementsNotBroughtForward(year: FiscalYear, accountIds: readonly string[]): Movement[] {
+export function movementsNotBroughtForward(
+  year: FiscalYear,
+  accountIds?: readonly string[],
+): Map<string, Movement> {
   const { company_id } = year
   const before = yearBefore(year)
-  if (!before || accountIds.length === 0) return []
-  const opened = accountMovements(company_id, { year, accountIds, types: { only: ['OPENING'] } })
-  const unopened = accountIds.filter((id) => {
-    const { debit, credit } = opened.get(id) ?? { debit: 0, credit: 0 }
+  if (!before) return new Map()
+  const moved = accountMovements(company_id, { year: before, accountIds })
+  for (const [id, earlier] of movementsNotBroughtForward(before, accountIds)) {
+    const { debit, credit } = moved.get(id) ?? NONE
+    moved.set(id, { debit: debit + earlier.debit, credit: credit + earlier.credit })
+  }
+  const unsettled = [...moved].filter(([, { debit, credit }]) => debit !== credit)
+  if (unsettled.length === 0) return new Map()
+  const opened = accountMovements(company_id, {
+    year,
+    accountIds: unsettled.map(([id]) => id),
+    types: { only: ['OPENING'] },
+  })
+  const isLeftOut = ([id]: [string, Movement]) => {
+    const { debit, credit } = opened.get(id) ?? NONE
     // Equal sums mean that the opening entry was reversed.
     return debit === credit
-  })
-  const moved = accountMovements(company_id, { year: before, accountIds: unopened })
-  return [...moved.values(), ...movementsNotBroughtForward(before, unopened)]
+  }
+  return new Map(unsettled.filter(isLeftOut))
 }
 
+const NONE: Movement = { debit: 0, credit: 0 }
+
+/** Balances of customers and suppliers from a year's entries, only for the holders of the given accounts. */
+export const bookedBalances = (year: FiscalYear, accountIds: readonly string[]): PartnerBalances =>
+  partnerBalances(year.company_id, accountMovements(year.company_id, { year, accountIds }), accountIds)
+
 /**
- * Balances of customers and suppliers from a year's entries, optionally only for the holders of the given
- * accounts.
+ * Balances of customers and suppliers from earlier years that this year's opening entries leave out. Parties
+ * without such a balance are missing.
  */
-export function bookedBalances(year: FiscalYear, accountIds?: readonly string[]): PartnerBalances {
-  return partnerBalances(year.company_id, accountMovements(year.company_id, { year, accountIds }), accountIds)
+export function balancesNotBroughtForward(year: FiscalYear, accountIds?: readonly string[]): PartnerBalances {
+  const moved = movementsNotBroughtForward(year, accountIds)
+  return partnerBalances(year.company_id, moved, [...moved.keys()])
 }

@@ -71,6 +71,12 @@ const GATES = {
   // A mistake in a closed month must remain correctable.
   ENTRY_REVERSAL: { requires: 'YEAR', refusal: 'لا يمكن عكس أو تعديل قيود يومية في سنة مالية مغلقة.' },
 
+  // For a day that the user has chosen. A closed month has been reported with its cash.
+  VOUCHER_CANCELLATION: {
+    requires: 'KNOWN_PERIOD',
+    refusal: 'لا يمكن الإلغاء في يوم فترته المحاسبية مغلقة. يرجى اختيار يوم في فترة مفتوحة.',
+  },
+
   // Payroll and advance entries also pass ENTRY, which requires an open period.
   PAYROLL_RUN: {
     requires: 'YEAR',

@@ -172,7 +172,7 @@ function openingBalance(companyId: string, scope: ReportScope, accountIds: strin
 function unopenedBalance(year: FiscalYear | null, accountIds: readonly string[], type: string): number {
   if (!year || type === 'REVENUE' || type === 'EXPENSE') return 0
   const left = movementsNotBroughtForward(year, accountIds)
-  return left.reduce((sum, { debit, credit }) => sum + normalSide(type, debit, credit), 0)
+  return [...left.values()].reduce((sum, { debit, credit }) => sum + normalSide(type, debit, credit), 0)
 }
 
 const BATCH_SIZE = 1000

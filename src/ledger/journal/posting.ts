@@ -5,7 +5,8 @@ import { db } from '../../db/connections.ts'
 import { findOwned } from '../../db/owned.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
-import { cancellationDay } from '../fiscal/cancellationDay.ts'
+import { kindOfEntry } from '../documentKinds.ts'
+import { cancellationDay, chosenCancellationDay } from '../fiscal/cancellationDay.ts'
 import { assertOpenFor } from '../fiscal/postingGate.ts'
 import { auditActionOf, auditEntry, authorOf } from './audit.ts'
 import { postedAs, validateDate } from './checks.ts'
@@ -73,6 +74,8 @@ export function reverseJournalEntry(
   const { companyId } = ctx
   const entry = findOwned<JournalEntry>('journal_entries', companyId, id)
   const day = validateDate(date) ?? cancellationDay(ctx, { id, date: entry?.date ?? '' })
+  // Expenses are vouchers that are cancelled here.
+  if (entry && kindOfEntry(entry.reference_type)?.undoneBy === 'JOURNAL') chosenCancellationDay(ctx, date)
   assertOpenFor(ctx, 'ENTRY_REVERSAL', day)
   const act = { action: 'REVERSE_JOURNAL_ENTRY', entityType: 'JournalEntry', entityId: id }
   const { managerUser } = requireApproval(ctx, act, internal)

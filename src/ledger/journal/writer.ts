@@ -35,6 +35,8 @@ export interface JournalEntry {
   notes: string | null
   /** Whether the entry only repeats balances of an earlier year. Null if its document does not say so. */
   repeats_earlier_year: 0 | 1 | null
+  /** Where earlier versions have left the discount of a purchase. Null if it has its own account. */
+  discount_kept_in: 'INVENTORY' | 'COST' | null
   created_by: string | null
   posted_by: string | null
   posted_at: string | null

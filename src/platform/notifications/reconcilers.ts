@@ -5,7 +5,7 @@ import { companyToday, getCompanyLocalizationConfig } from '../../company/locali
 import { db } from '../../db/connections.ts'
 import { hasTable } from '../../db/schema.ts'
 import { inList } from '../../db/sql.ts'
-import { bookedBalances, yearsInBalance } from '../../ledger/fiscal/carried.ts'
+import { balancesNotBroughtForward, bookedBalances } from '../../ledger/fiscal/carried.ts'
 import { getActiveFiscalYearRecord } from '../../ledger/fiscal/context.ts'
 import { quantitiesLeftBehind } from '../../stock/leftBehind.ts'
 import { KEEPS_STOCK } from '../../stock/products/lowStock.ts'
@@ -227,12 +227,14 @@ function limitToDebt(companyId: string, party: Dues['party'], invoices: readonly
   const year = getActiveFiscalYearRecord(companyId)
   if (!year || invoices.every(({ party_id }) => !party_id)) return [...invoices]
   const accountIds = accountsOf(party, invoices)
-  const byYear = yearsInBalance(year).map((one) => bookedBalances(one, accountIds)[`${party}BalanceMap`])
+  const balances = [bookedBalances(year, accountIds), balancesNotBroughtForward(year, accountIds)].map(
+    (one) => one[`${party}BalanceMap`],
+  )
   const left = new Map<string, number>()
   const limitToOwed = (invoice: DueInvoice): DueInvoice => {
     const { party_id: id } = invoice
     if (!id) return invoice
-    const owed = left.get(id) ?? safeAdd(...byYear.map((ofYear) => ofYear.get(id)))
+    const owed = left.get(id) ?? safeAdd(...balances.map((ofParties) => ofParties.get(id)))
     const remaining = Math.min(invoice.remaining, owed)
     left.set(id, safeAdd(owed, -remaining))
     return { ...invoice, remaining }

@@ -6,6 +6,7 @@ import { getCompanyLocalizationConfig } from '../../company/localization.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { validatePaymentAccount } from '../../ledger/chart/paymentAccounts.ts'
+import { chosenCancellationDay } from '../../ledger/fiscal/cancellationDay.ts'
 import type { Data } from '../requests.ts'
 import type { TradeSide } from '../sides.ts'
 import { paymentsOf } from '../vouchers/allocations.ts'
@@ -32,18 +33,18 @@ export interface PaymentVoucherFields {
 /**
  * Voids payments of an invoice that is being voided. If the invoice has no party, these are all its payments, because
  * no account could keep the money as a credit. Otherwise it is the one made together with the invoice, and only if the
- * user wants that (`isWanted`).
+ * user wants that (`isWanted`). `date` is the day that the user has chosen for it.
  */
 export function voidPayments(
   ctx: Ctx,
   side: TradeSide,
   invoice: Invoice,
-  { reason, isWanted }: { reason: string; isWanted: boolean },
+  { reason, isWanted, date }: { reason: string; isWanted: boolean; date: unknown },
 ): void {
   const hasNoParty = !invoice[side.partyId]
   for (const { id, status, paid_at_once } of paymentsOf(invoice.id))
     if (status === 'POSTED' && (hasNoParty || (isWanted && paid_at_once)))
-      voidPayment(ctx, id, reason, new InternalApproval())
+      voidPayment(ctx, id, reason, new InternalApproval(), chosenCancellationDay(ctx, date))
 }
 
 /** A payment received or made for an invoice that is still a draft. */

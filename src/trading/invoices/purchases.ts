@@ -5,6 +5,7 @@ import { db } from '../../db/connections.ts'
 import type { Ctx } from '../../http/context.ts'
 import { ensureCogsPostingAccount, ensureReceivedDiscountAccount } from '../../ledger/chart/guaranteed.ts'
 import { resolveFiscalYearIdForDate } from '../../ledger/fiscal/context.ts'
+import type { JournalEntry } from '../../ledger/journal/writer.ts'
 import { COST_DECIMALS } from '../../stock/costByMoves.ts'
 import { lastMoveOf } from '../../stock/days.ts'
 import { movedBy } from '../../stock/products/goods.ts'
@@ -104,27 +105,25 @@ function discountDifference(invoice: Invoice, worth: number): KnownDifference {
 
 /**
  * The difference that discounts made between the goods and their inventory account, to be taken back when the purchase
- * is undone. The first versions left it in the inventory account; later ones booked it as cost of sales, which needs
- * nothing here.
+ * is undone. If an earlier version has booked it as cost of sales, this needs nothing here.
  */
 function discountToReverse(invoice: Invoice): KnownDifference | undefined {
   const { id, company_id, warehouse_id, discount_amount } = invoice
   const lines = linesOf(SIDES.purchases, id)
   const { goods, beside } = bookedAmounts(invoice, lines, broughtLines(invoice, lines))
-  const entry = db.get<{ isLeft: number; isCost: number }>(
-    `SELECT created_at < (SELECT applied_at FROM schema_migrations WHERE version = 76) AS isLeft,
-       created_at < (SELECT applied_at FROM schema_migrations WHERE version = 88) AS isCost
-     FROM journal_entries WHERE company_id = ? AND reference_id = ? AND reference_type = ? AND status = 'POSTED'`,
+  const entry = db.get<Pick<JournalEntry, 'discount_kept_in'>>(
+    `SELECT discount_kept_in FROM journal_entries
+     WHERE company_id = ? AND reference_id = ? AND reference_type = ? AND status = 'POSTED'`,
     company_id,
     id,
     SIDES.purchases.invoiceEntry,
   )
-  if (entry?.isLeft)
+  if (entry?.discount_kept_in === 'INVENTORY')
     return {
       worth: costBelow(goods + beside, invoice),
       inStock: inventoryAccount(company_id, warehouse_id).id,
     }
-  return discount_amount > 0 && !entry?.isCost
+  return discount_amount > 0 && !entry?.discount_kept_in
     ? discountDifference(invoice, costBelow(goods, invoice))
     : undefined
 }

@@ -18,7 +18,7 @@ import { INVOICES } from './sides.ts'
 
 /**
  * Voids an invoice and reverses everything it has booked. Payments stay as a credit of the party, unless
- * `isPaymentVoid` also voids the one made together with the invoice.
+ * `isPaymentVoid` also voids the one made together with the invoice, on `paymentVoidDate` if the user has chosen a day.
  */
 export function voidInvoice(
   ctx: Ctx,
@@ -26,6 +26,7 @@ export function voidInvoice(
   idOrNumber: string,
   given: unknown,
   isPaymentVoid = false,
+  paymentVoidDate?: unknown,
 ): InvoiceAnswer {
   const { companyId } = ctx
   const { module, word, invoices } = side
@@ -46,7 +47,7 @@ export function voidInvoice(
   const { id, invoice_number: number } = invoice
   const reason = textOf(given) || `إلغاء فاتورة ${word} معتمد`
   db.transaction(() => {
-    voidPayments(ctx, side, invoice, { reason, isWanted: isPaymentVoid })
+    voidPayments(ctx, side, invoice, { reason, isWanted: isPaymentVoid, date: paymentVoidDate })
     if (isPosted(invoice))
       undoInvoice(ctx, side, invoice, {
         reference: `${invoices.type}_CANCEL`,

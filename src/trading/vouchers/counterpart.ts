@@ -3,6 +3,7 @@ import { db } from '../../db/connections.ts'
 import { findOwned } from '../../db/owned.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { type Account, getAccount } from '../../ledger/chart/accounts.ts'
+import { KINDS as HOLDERS, type Kind as HolderKind } from '../../ledger/chart/holders.ts'
 import { findInvoice, type Invoice } from '../invoices/invoices.ts'
 import type { TradingParty } from '../parties.ts'
 import type { Data } from '../requests.ts'
@@ -47,6 +48,22 @@ export function findCounterpart(companyId: string, kind: VoucherKind, data: Data
   const partyId = party?.id ?? (invoice ? null : (sentAccount?.id ?? null))
   return { name, party, account, partyId, invoice }
 }
+
+/**
+ * Whether the right for the voucher's side covers a voucher that books this account: that of a customer or supplier of
+ * the side, or revenue for receipts. The request chooses the side, so the right alone would allow paying wages as the
+ * refund of a customer. All other accounts require the right to journal entries.
+ */
+export const isCoveredBySide = (
+  { side, settles }: Pick<VoucherKind, 'side' | 'settles'>,
+  { id, company_id, type }: Account,
+): boolean =>
+  (settles && side.name === 'sales' && type === 'REVENUE') ||
+  Object.values<HolderKind>(HOLDERS).some(
+    ({ table, link }) =>
+      table === side.parties &&
+      db.get(`SELECT 1 FROM ${table} WHERE company_id = ? AND ${link} = ?`, company_id, id) !== undefined,
+  )
 
 /**
  * The invoice to pay. An `invoice_id` must exist. A number in the reference counts only if the chosen account, if any,

@@ -2,6 +2,7 @@ import { firstOf } from '../../../core/audit/values.ts'
 import { round } from '../../../core/numbers.ts'
 import { textOf } from '../../../core/text.ts'
 import { type InternalApproval, requireApproval } from '../../access/approval.ts'
+import { assertHasAnyKey } from '../../access/rights.ts'
 import { auditBy } from '../../audit/recorder.ts'
 import { getCompanyLocalizationConfig } from '../../company/localization.ts'
 import { newRowId } from '../../db/codes.ts'
@@ -20,7 +21,7 @@ import { chooseCashAccount, partyAccount } from '../parties.ts'
 import type { Data } from '../requests.ts'
 import { type Allocation, invoiceColumns, writeAllocations } from './allocations.ts'
 import { movePartiesWithEntry } from './balances.ts'
-import { type Counterpart, findCounterpart } from './counterpart.ts'
+import { type Counterpart, findCounterpart, isCoveredBySide } from './counterpart.ts'
 import { assertVoucherRight, findKind, partyTypeOf, type VoucherKind } from './kinds.ts'
 import { getPayment, type StoredVoucher, type Voucher } from './reading.ts'
 import { applyPaymentAllocationsToInvoices } from './settlement.ts'
@@ -33,6 +34,7 @@ interface CheckedRequest {
   method: string
   /** The cash or bank account. */
   accountId: string
+  counterpart: Counterpart
   /** Created together with the invoice that it pays. */
   isAtOnce: boolean
 }
@@ -62,7 +64,12 @@ export function createPayment(
   const { id: accountId } = named
     ? validatePaymentAccount(companyId, named)
     : chooseCashAccount(companyId, method)
-  return db.transaction(() => writeVoucher(ctx, data, { kind, amount, date, method, accountId, isAtOnce }))
+  const counterpart = findCounterpart(companyId, kind, data)
+  const { party, account, invoice } = counterpart
+  const isCovered = invoice || (account ? isCoveredBySide(kind, account) : party)
+  if (!internal && !isCovered) assertHasAnyKey(ctx, ['accounting.journal.create'])
+  const request = { kind, amount, date, method, accountId, counterpart, isAtOnce }
+  return db.transaction(() => writeVoucher(ctx, data, request))
 }
 
 function requestedKind({ type, return_type, party_type }: Data): VoucherKind {
@@ -79,10 +86,9 @@ function requestedKind({ type, return_type, party_type }: Data): VoucherKind {
 
 function writeVoucher(ctx: Ctx, data: Data, request: CheckedRequest): Voucher {
   const { companyId } = ctx
-  const { kind, amount, date, method, accountId } = request
-  const counterpart = findCounterpart(companyId, kind, data)
+  const { kind, amount, date, method, accountId, counterpart } = request
   const { name, partyId, account } = counterpart
-  const allocations = kind.settles ? settle(companyId, data, request, counterpart) : []
+  const allocations = kind.settles ? settle(companyId, data, request) : []
   const voucher = {
     id: newRowId('pmt_', 'erp_payments'),
     company_id: companyId,
@@ -114,12 +120,7 @@ function writeVoucher(ctx: Ctx, data: Data, request: CheckedRequest): Voucher {
 /**
  * Pays open invoices, unless the request excludes it or the money is booked to another account than that of the party.
  */
-function settle(
-  companyId: string,
-  data: Data,
-  { kind, amount }: CheckedRequest,
-  counterpart: Counterpart,
-): Allocation[] {
+function settle(companyId: string, data: Data, { kind, amount, counterpart }: CheckedRequest): Allocation[] {
   const { party, account, invoice } = counterpart
   const paysNoOthers =
     data.skip_auto_settle || data.skipAutoSettle || (account && account.id !== party?.account_id)

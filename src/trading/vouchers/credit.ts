@@ -25,7 +25,7 @@ export function creditFor(side: TradeSide, invoice: Invoice): number {
 
   const accountIds = [party.account_id]
   const ofYear = accountMovements(company_id, { year, accountIds }).values()
-  const moved = [...ofYear, ...movementsNotBroughtForward(year, accountIds)]
+  const moved = [...ofYear, ...movementsNotBroughtForward(year, accountIds).values()]
   const debit = sum(moved, 'debit', 6) - sum(moved, 'credit', 6)
   const owed = side.name === 'sales' ? debit : -debit
 

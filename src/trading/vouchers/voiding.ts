@@ -1,16 +1,19 @@
 import { textOf } from '../../../core/text.ts'
 import { type InternalApproval, requireApproval } from '../../access/approval.ts'
+import { assertHasAnyKey } from '../../access/rights.ts'
 import { auditBy } from '../../audit/recorder.ts'
 import { db } from '../../db/connections.ts'
 import { findOwned, requireOwned } from '../../db/owned.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
+import { getAccount } from '../../ledger/chart/accounts.ts'
 import { cancellationDay } from '../../ledger/fiscal/cancellationDay.ts'
 import { moveAccountBalance } from '../../ledger/journal/writer.ts'
 import { reverseDocumentEntries } from '../entries.ts'
 import { findInvoice } from '../invoices/invoices.ts'
 import { movePartyBalance } from '../parties.ts'
 import { movePartiesWithEntry } from './balances.ts'
+import { isCoveredBySide } from './counterpart.ts'
 import { assertVoucherRight, findKind, type VoucherKind } from './kinds.ts'
 import { getPayment, type StoredVoucher, type Voucher } from './reading.ts'
 import {
@@ -21,7 +24,8 @@ import {
 
 /**
  * Voids a voucher and reverses everything it has booked. Pass `internal` if the voucher is voided together with the
- * return that it refunded; the return then keeps the link. `date` is set if that return is being replaced.
+ * return that it refunded; the return then keeps the link. `date` is set if the user has chosen the day, or if that
+ * return is being replaced.
  */
 export function voidPayment(
   ctx: Ctx,
@@ -34,9 +38,17 @@ export function voidPayment(
   const act = { action: 'VOID_PAYMENT_VOUCHER', entityType: 'PaymentVoucher', entityId: id }
   const voucher = requireOwned<StoredVoucher>('erp_payments', companyId, id, 'سند القبض أو الصرف غير موجود.')
   const kind = findKind(voucher) as VoucherKind
-  if (!internal) assertVoucherRight(ctx, kind, 'cancel')
+  if (!internal) {
+    assertVoucherRight(ctx, kind, 'cancel')
+    const account = getAccount(companyId, voucher.target_account_id)
+    if (account && !voucher.return_id && !isCoveredBySide(kind, account))
+      assertHasAnyKey(ctx, ['accounting.journal.cancel'])
+  }
   requireApproval(ctx, act, internal)
   if (voucher.status !== 'POSTED') throw new Refusal('السند ملغى بالفعل.')
+  const day = date ?? cancellationDay(ctx, voucher)
+  if (day < voucher.date)
+    throw new Refusal(`تاريخ الإلغاء (${day}) لا يمكن أن يسبق تاريخ السند (${voucher.date}).`)
 
   const reason = textOf(given) || 'إلغاء سند مالي معتمد'
   db.transaction(() => {
@@ -45,7 +57,6 @@ export function voidPayment(
     else if (!internal) creditInsteadOfRefund(kind, voucher)
     // The party's statement shows this text, so it contains the reason, such as a bounced cheque.
     const entryReason = `عكس القيد لإلغاء السند ${voucher.voucher_number}: ${reason}`
-    const day = date ?? cancellationDay(ctx, voucher)
     reverseDocumentEntries(ctx, { entryId: voucher.journal_entry_id }, entryReason, day)
     db.run(
       `UPDATE erp_payments SET status = 'VOID', notes = COALESCE(notes, '') || ?, updated_at = datetime('now')
@@ -53,7 +64,7 @@ export function voidPayment(
       ` [تم الإلغاء: ${reason}]`,
       id,
     )
-    auditBy(ctx, { ...act, module: kind.module })
+    auditBy(ctx, { ...act, module: kind.module, newValues: { cancelled_at: day } })
   })
   return getPayment(companyId, id) as Voucher
 }

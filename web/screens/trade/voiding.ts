@@ -4,18 +4,23 @@ import {
   callApi,
   type Html,
   html,
+  inputField,
   notice,
   openForm,
+  plainBidi,
   type Success,
   textareaField,
 } from '../../kit/index.ts'
 import { assertFiscalYearModifiable } from '../fiscal/model.ts'
+import { defaultReversalDay } from '../fiscal/rules.ts'
 
 interface Voiding {
   title: string
   warning: Html
   /** Further fields below the reason. */
   choices?: Html
+  /** For vouchers: the field of the request for the day of the cancellation, and the day of the voucher itself. */
+  day?: { name: 'date' | 'paymentVoidDate'; voucherDate: string }
   /** Attributes of the field for the reason. */
   reason: Html
   submit: string
@@ -25,14 +30,24 @@ interface Voiding {
   asRead?: object
 }
 
+interface Fields {
+  reason: string
+  txPassword: string
+  voidPayment?: boolean
+  date?: string
+  paymentVoidDate?: string
+}
+
 export async function askToVoid(voiding: Voiding): Promise<Success<unknown> | null> {
   if (!assertFiscalYearModifiable()) return null
-  return openForm<{ reason: string; txPassword: string; voidPayment?: boolean }, unknown>({
+  const { day } = voiding
+  return openForm<Fields, unknown>({
     title: voiding.title,
     sign: 'warning',
     body: html`${notice('danger', 'warning', voiding.warning)}
       ${textareaField({ id: 'reason', label: 'سبب الإلغاء', required: true, more: voiding.reason })}
       ${voiding.choices}
+      ${day && dayField(day)}
       ${approvalField({
         id: 'txPassword',
         label: 'كلمة مرور تعديل وحذف الحركات (إذا تم تفعيلها)',
@@ -42,7 +57,24 @@ export async function askToVoid(voiding: Voiding): Promise<Success<unknown> | nu
       })}`,
     cancelLabel: 'تراجع',
     submit: { label: voiding.submit, busy: 'جاري الإلغاء...', danger: true },
-    onSubmit: ({ reason, ...more }) =>
-      callApi('POST', `tenant/${voiding.path}`, { reason: reason.trim(), ...more, asRead: voiding.asRead }),
+    onSubmit: ({ reason, ...more }, drawn) => {
+      // The server decides to which year the cancellation belongs, unless the user has changed the day.
+      if (day && more[day.name] === drawn[day.name]) delete more[day.name]
+      const body = { reason: reason.trim(), ...more, asRead: voiding.asRead }
+      return callApi('POST', `tenant/${voiding.path}`, body)
+    },
   })
 }
+
+/** A bounced cheque comes back today, but a typing error should leave no trace on any day. */
+const dayField = ({ name, voucherDate }: NonNullable<Voiding['day']>): Html =>
+  inputField({
+    id: name,
+    label: 'تاريخ إلغاء السند',
+    type: 'date',
+    required: true,
+    value: defaultReversalDay(voucherDate),
+    hint: plainBidi(
+      `تاريخ السند نفسه: ${voucherDate}. إن سُجل بالخطأ فألغه في يومه، فلا يبقى له أثر في كشف الحساب والخزينة.`,
+    ),
+  })

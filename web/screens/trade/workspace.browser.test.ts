@@ -5,7 +5,15 @@ import { db } from '../../../src/db/connections.ts'
 import { getAccountByCode } from '../../../src/ledger/chart/accounts.ts'
 import { assertBooksAgree, assertStockAgrees } from '../../../tests/books.ts'
 import { fillRealisticYear } from '../../../tests/demoYear.ts'
-import { ADMIN, CLERK, COMPANY, openPage, startServer, type TestServer } from '../../../tests/harness.ts'
+import {
+  ADMIN,
+  CLERK,
+  COMPANY,
+  openPage,
+  startServer,
+  type TestServer,
+  TODAY,
+} from '../../../tests/harness.ts'
 import { waitForValue } from '../../../tests/waiting.ts'
 
 declare function closeModal(force: boolean): boolean
@@ -229,6 +237,7 @@ it('records a receipt for an open invoice, shows it and voids it', async () => {
   await accounts.selectOption(bank)
   await page.locator('[name=payment_method]').selectOption('CHEQUE')
   await waitForValue(() => accounts.inputValue(), bank)
+  await page.locator('[name=date]').fill('2026-03-12')
   await page.getByRole('button', { name: 'حفظ وترحيل سند القبض' }).click()
   await open.getByText('مسددة بالكامل').waitFor()
   assertBooksAgree('a receipt')
@@ -243,8 +252,15 @@ it('records a receipt for an open invoice, shows it and voids it', async () => {
   await page.getByText('سند قبض مالي').waitFor()
   await page.getByRole('button', { name: 'إلغاء السند' }).click()
   await page.locator('[name=reason]').fill('خطأ في المبلغ')
+  await page.getByText(/تاريخ السند نفسه: \W*2026-03-12/).waitFor()
+  await waitForValue(() => page.locator('[name=date]').inputValue(), TODAY)
+  await page.locator('[name=date]').fill('2026-03-12')
   await page.getByRole('button', { name: 'تأكيد إلغاء السند' }).click()
   await open.getByText('مرحلة (مستحقة)').waitFor()
+  assert.deepEqual(
+    db.get("SELECT date FROM journal_entries WHERE reference_type = 'REVERSAL' ORDER BY rowid DESC LIMIT 1"),
+    { date: '2026-03-12' },
+  )
   assertBooksAgree('the receipt was voided')
 })
 

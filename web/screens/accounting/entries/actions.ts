@@ -1,7 +1,5 @@
 /** Posts, reverses and deletes journal entries. */
-import { contains } from '../../../../core/dates.ts'
 import type { ReversedEntry } from '../../../../src/ledger/journal/posting.ts'
-import { getLocalToday } from '../../../engines/index.ts'
 import {
   askToConfirm,
   callApi,
@@ -9,14 +7,16 @@ import {
   inputField,
   notice,
   openForm,
+  plainBidi,
   showToast,
   submitWithToast,
   textareaField,
 } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
 import { shownTab } from '../../../shell/router.ts'
-import { session, withRight } from '../../../shell/session.ts'
+import { withRight } from '../../../shell/session.ts'
 import { assertFiscalYearModifiable } from '../../fiscal/model.ts'
+import { defaultReversalDay } from '../../fiscal/rules.ts'
 import { type AccountingTab, accountingChanged } from '../state.ts'
 import { switchAccTab } from '../workspace.ts'
 import { loadEntry, passwordField } from './entry.ts'
@@ -36,17 +36,6 @@ export async function postJournalEntry(id: string, entryNumber: string): Promise
   if (!answer.ok) return showToast(answer.message, 'error')
   showToast('تم ترحيل القيد المحاسبي بنجاح.', 'success')
   await accountingChanged('journal-entry-post', currentTab())
-}
-
-/**
- * Default date of a reversal: today, or the last day of the entry's year if that year is over. Never before
- * the entry.
- */
-function defaultReversalDay(entryDate: string): string {
-  const today = getLocalToday()
-  const year = session.currentEffectiveFiscalYear
-  const last = year && contains(year, entryDate) && year.end_date < today ? year.end_date : today
-  return entryDate > last ? entryDate : last
 }
 
 export async function cancelJournalEntry(id: string): Promise<void> {
@@ -75,7 +64,9 @@ export async function cancelJournalEntry(id: string): Promise<void> {
         type: 'date',
         required: true,
         value: isOpening ? entry.date : defaultReversalDay(entry.date),
-        hint: isOpening ? 'تُعكس الأرصدة الافتتاحية في يومها، فلا يبقى لها أثر في الشهور التالية.' : undefined,
+        hint: isOpening
+          ? 'تُعكس الأرصدة الافتتاحية في يومها، فلا يبقى لها أثر في الشهور التالية.'
+          : plainBidi(`تاريخ القيد نفسه: ${entry.date}.`),
         more: html`min="${entry.date}"`,
       })}
       ${passwordField('كلمة مرور تعديل وحماية الحركات (إذا كانت مفعلة)', 'أدخل كلمة مرور تعديل الحركات إن طُلبت...', 'إذا كانت حماية الحركات مفعلة في إعدادات الشركة، يجب إدخال كلمة المرور لاعتماد العملية.')}`,

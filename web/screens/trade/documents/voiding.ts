@@ -42,10 +42,13 @@ async function openVoidDialog(side: Side, id: string, number: string): Promise<v
   if (!assertFiscalYearModifiable()) return
   const invoice = await loadInvoice(side, id)
   if (!invoice) return
+  const vouchers = vouchersToVoid(side, invoice)
+  const [latest] = vouchers
   const voided = await askToVoid({
     title: `${title} (${number})`,
     warning: html`<b>تنبيه هام:</b> ${isPosted(invoice) ? warning : DRAFT_WARNING}`,
-    choices: paymentChoice(side, invoice),
+    choices: paymentChoice(side, invoice, vouchers),
+    day: latest && { name: 'paymentVoidDate', voucherDate: latest.date },
     reason: html`placeholder="${placeholder}" data-missing="يرجى توضيح سبب إلغاء الفاتورة."`,
     submit: 'تأكيد إلغاء الفاتورة',
     path: `${SIDES[side].paths.invoices}/${id}/void`,
@@ -56,13 +59,20 @@ async function openVoidDialog(side: Side, id: string, number: string): Promise<v
   await tradeChanged(side, 'invoices', SIDES[side].mutation('invoice', 'void'))
 }
 
+const hasNoParty = (side: Side, invoice: InvoiceAnswer): boolean => !invoice[`${SIDES[side].party}_id`]
+
+/** The vouchers that can be voided together with their invoice, the latest first. */
+const vouchersToVoid = (side: Side, invoice: InvoiceAnswer): InvoiceAnswer['payments'] =>
+  invoice.payments.filter(
+    ({ status, paid_at_once }) => status === 'POSTED' && (hasNoParty(side, invoice) || paid_at_once),
+  )
+
 /**
  * What happens to the payments of a voided invoice. The user chooses whether the voucher recorded with it is voided
  * too. Without a party, no account could hold the money, so all vouchers are voided. The payment of a draft was never
  * posted.
  */
-function paymentChoice(side: Side, invoice: InvoiceAnswer): Html {
-  const { party, nobody } = SIDES[side]
+function paymentChoice(side: Side, invoice: InvoiceAnswer, vouchers: InvoiceAnswer['payments']): Html {
   const { kept_payment: kept } = invoice
   if (kept)
     return notice(
@@ -70,19 +80,15 @@ function paymentChoice(side: Side, invoice: InvoiceAnswer): Html {
       'money',
       html`دُفع مع هذه المسودة <b>${moneyText(kept.amount)}</b> ولم يُسجل له سند: يُرد إلى صاحبه، وإلا فسجّل به سنداً.`,
     )
-  const hasNoParty = !invoice[`${party}_id`]
-  const vouchers = invoice.payments.filter(
-    ({ status, paid_at_once }) => status === 'POSTED' && (hasNoParty || paid_at_once),
-  )
   if (vouchers.length === 0) return html``
   const named = vouchers.map(
     ({ voucher_number, amount }) => html` <b><bdi>${voucher_number}</bdi></b> (${moneyText(amount)})`,
   )
-  if (hasNoParty)
+  if (hasNoParty(side, invoice))
     return notice(
       'info',
       'money',
-      html`يُلغى معها سند السداد${named} ويعود مبلغه إلى الخزينة أو البنك كما كان، إذ لا حساب باسم «${nobody}» يبقى رصيداً له.`,
+      html`يُلغى معها سند السداد${named} ويعود مبلغه إلى الخزينة أو البنك كما كان، إذ لا حساب باسم «${SIDES[side].nobody}» يبقى رصيداً له.`,
     )
   return html`<label class="check"><input type="checkbox" name="voidPayment" checked>
     <span>إلغاء سند السداد الذي سُجل مع الفاتورة أيضاً:${named}. بدون ذلك يبقى المبلغ رصيداً في حساب الطرف.</span></label>`

@@ -5,10 +5,11 @@ import { moneyText } from '../../../engines/index.ts'
 import { loadRows, type PickerOption } from '../../../kit/index.ts'
 import { hasPermission } from '../../../shell/session.ts'
 import { SIDES, type Side } from '../sides.ts'
+import type { VoucherType } from './kinds.ts'
 
 export type Party = Pick<
   StoredParty,
-  'id' | 'code' | 'name' | 'account_id' | 'account_code' | 'balance' | 'owed'
+  'id' | 'code' | 'name' | 'account_id' | 'account_code' | 'advance_account_id' | 'balance' | 'owed'
 >
 
 export type CounterAccount = Pick<Account, 'id' | 'code' | 'name_ar' | 'balance'> &
@@ -28,10 +29,21 @@ const isPosting = ({ is_posting, is_parent, code }: Account): boolean =>
 /** Customers and suppliers can be chosen in place of their own accounts. */
 export type Counterpart = CounterAccount | Party
 
-/** Users without the right to see the chart of accounts, such as sellers and buyers, choose among their parties. */
-export async function loadCounterparts(parties: readonly Party[]): Promise<readonly Counterpart[]> {
-  if (hasPermission('accounting.account.view')) return (await loadRows<Account>('accounts')).filter(isPosting)
-  return parties.filter(({ account_id }) => account_id)
+/**
+ * The accounts that the user may choose, as the server checks them. Users without the right to see the chart of
+ * accounts, such as sellers and buyers, choose among their parties.
+ */
+export async function loadCounterparts(
+  type: VoucherType,
+  parties: readonly Party[],
+): Promise<readonly Counterpart[]> {
+  if (!hasPermission('accounting.account.view')) return parties.filter(({ account_id }) => account_id)
+  const accounts = (await loadRows<Account>('accounts')).filter(isPosting)
+  if (hasPermission('accounting.journal.create')) return accounts
+  const ofParties = new Set(parties.flatMap((party) => [party.account_id, party.advance_account_id]))
+  return accounts.filter(
+    ({ id, type: kind }) => ofParties.has(id) || (type === 'CUSTOMER_RECEIPT' && kind === 'REVENUE'),
+  )
 }
 
 export function accountOf(counterpart: Counterpart): CounterAccount {

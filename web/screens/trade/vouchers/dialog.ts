@@ -348,7 +348,7 @@ async function openVoucher(
 ): Promise<void> {
   if (!assertFiscalYearModifiable()) return
   const [parties, accounts] = await Promise.all([loadParties(KINDS[type].side), loadPaymentAccounts()])
-  const counterparts = await loadCounterparts(parties)
+  const counterparts = await loadCounterparts(type, parties)
   const invoice = invoiceId ? { id: invoiceId, number, remaining } : undefined
   await new VoucherEditor(type, parties, counterparts, partyId, invoice).open(paymentAccountOptions(accounts))
 }

@@ -82,7 +82,7 @@ async function openViewPaymentModal(id: string): Promise<void> {
       </div>
       <footer class="modal-footer">
         ${cancelButton('إغلاق')}
-        ${!isVoid(voucher) && hasMember('openVoidPaymentModal') && html`<button type="button" class="btn btn-quiet text-danger" ${callOnClick('openVoidPaymentModal', id, numberOf(voucher))}>${icon('close')}إلغاء السند</button>`}
+        ${!isVoid(voucher) && hasMember('openVoidPaymentModal') && html`<button type="button" class="btn btn-quiet text-danger" ${callOnClick('openVoidPaymentModal', id, numberOf(voucher), voucher.date)}>${icon('close')}إلغاء السند</button>`}
         <button type="button" class="btn" ${callOnClick('openPrintPaymentVoucher', id)}>${icon('print')}طباعة إيصال السند</button>
       </footer>`,
     'modal-lg',
@@ -166,13 +166,14 @@ function linkBox(voucher: VoucherAnswer): Html {
     </dl></section>`
 }
 
-async function openVoidPaymentModal(id: string, number: string): Promise<void> {
+async function openVoidPaymentModal(id: string, number: string, voucherDate: string): Promise<void> {
   const voided = await askToVoid({
     title: `إلغاء سند دفع / صرف (${number})`,
     warning: html`<b>تنبيه هام:</b> سيتم عكس أثر السند وإعادة الرصيد المستحق على الفاتورة وإنشاء قيد عكسي لسند الدفع.`,
     reason: html`placeholder="اكتب سبب إلغاء السند..." data-missing="يرجى توضيح سبب إلغاء السند."`,
     submit: 'تأكيد إلغاء السند',
     path: `payments/${id}/void`,
+    day: { name: 'date', voucherDate },
   })
   if (!voided) return
   showToast(voided.message || 'تم إلغاء سند الدفع وعكس القيود بنجاح.', 'success')
