@@ -463,6 +463,7 @@ export const FIELD_MAP: Dictionary = dictionary({
   held_in_year: 'رصيد السنة',
   stock_change: 'التغير في المخزون',
   found: 'ما وجده الجرد زيادة أو نقصاً',
+  undone_later: 'ما أُلغي بعد يوم الجرد',
   said_cost: 'التكلفة المحددة يدوياً',
   said_since: 'آخر حركة قبل تحديد التكلفة',
   in_place_of: 'تأخذ موضع الحركة',

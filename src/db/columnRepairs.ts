@@ -69,6 +69,7 @@ const COLUMN_REPAIRS: Readonly<Record<string, Columns>> = {
     created_by: 'TEXT REFERENCES users(id) ON DELETE SET NULL',
     stock_change: 'REAL',
     found: 'REAL',
+    undone_later: 'REAL',
     in_place_of: 'TEXT',
     out_since: 'TEXT',
     undoes: 'TEXT',

@@ -184,7 +184,7 @@ export function recomputeStockDays(connection: Pick<Connection, 'run' | 'all'>, 
        WHERE sm.company_id = COALESCE(?, sm.company_id)),
      effect AS (
        SELECT company_id, product_id, warehouse_id AS place, year, day, is_count, written, id, row, cost, scale,
-         IIF(type = 'ADJUSTMENT' AND NOT is_count, COALESCE(stock_change, quantity), ${SIGNED_QUANTITY}) AS change
+         IIF(type = 'ADJUSTMENT' AND NOT is_count, COALESCE(stock_change, quantity), ${SIGNED_QUANTITY} - IFNULL(undone_later, 0)) AS change
        FROM move
        UNION ALL
        SELECT company_id, product_id, destination_warehouse_id, year, day, 0, written + 1, id, NULL, cost, scale, quantity

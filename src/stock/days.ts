@@ -3,7 +3,7 @@ import { round } from '../../core/numbers.ts'
 import { bookDecimals } from '../company/localization.ts'
 import { db } from '../db/connections.ts'
 import { insertRow } from '../db/rows.ts'
-import type { SqlClause } from '../db/sql.ts'
+import { and, equal, type SqlClause } from '../db/sql.ts'
 import { MOVE_DATE, ORDER_IN_DAY } from '../db/stockDays.ts'
 import { resolveFiscalYearIdForDate } from '../ledger/fiscal/context.ts'
 import { availableStock, IS_COUNT, MOVE_POSITION } from './reading.ts'
@@ -15,6 +15,9 @@ import { worthOf } from './worth.ts'
  * Stock is the sum of `stock_change` of all moves. A count is stored as the difference between what was found and what
  * the books said. If a move is entered that is dated before a count, the difference of that count changes by the same
  * quantity, so that the counted result and all later balances stay the same.
+ *
+ * Documents can be undone on a later day than their own. If that happens before a count of a day in between is entered,
+ * the count did not find their goods, although the books of its day still hold them: see `undoneAfter`.
  */
 
 /** The change that a move makes to one product in one warehouse. */
@@ -65,12 +68,13 @@ export const firstCountAfter = (
   db.get<Count>(
     `SELECT * FROM stock_moves sm
      WHERE product_id = ? AND warehouse_id IS ? AND fiscal_year_id IS ? AND ${IS_COUNT('sm')}
-       AND (move_date > ? OR move_date = ? AND rowid > (SELECT rowid FROM stock_moves WHERE id = ?))
+       AND move_date >= ? AND (move_date > ? OR rowid > (SELECT rowid FROM stock_moves WHERE id = ?))
      ORDER BY move_date, rowid LIMIT 1`,
     productId,
     warehouseId,
     yearId,
-    day,
+    // A new move comes after all counts of its day, so these are read only for a correction.
+    inPlaceOf ? day : addDays(day, 1),
     day,
     inPlaceOf,
   )
@@ -106,13 +110,7 @@ export function addMoveToDays(moved: PlaceChange): Count | undefined {
   const before = lastDayUntil(days, day)
   if (before?.day === day) addToDays(days, companyId, { day, change, unitCost, lastMove })
   else insertDay(moved, days, { before, lastMove })
-  const count = firstCountAfter(
-    companyId,
-    { productId, warehouseId: place },
-    day,
-    inPlaceOf ?? moveId,
-    yearId,
-  )
+  const count = firstCountAfter(companyId, { productId, warehouseId: place }, day, inPlaceOf, yearId)
   if (count) {
     const { id, move_date, stock_change, unit_cost } = count
     const left = round(stock_change - change, 4)
@@ -234,6 +232,51 @@ export const heldOn = (companyId: string, productId: string, place: string | nul
     ?.held_in_year ?? 0
 
 /**
+ * SQL for the quantity that replaces a wrong receipt of finished goods: the next receipt of the order on the day of the
+ * reversal `back`.
+ */
+const RECEIVED_AGAIN = `IFNULL((SELECT again.quantity FROM stock_moves again
+  WHERE back.reference_type = 'FINISHED_GOODS_REVERSAL' AND again.company_id = back.company_id
+    AND again.reference_id = back.reference_id AND again.product_id = back.product_id AND again.type = 'IN'
+    AND again.move_date = back.move_date AND again.rowid > back.rowid ORDER BY again.rowid LIMIT 1), 0)`
+
+/**
+ * By how much the stock of a day has changed since because documents were undone on later days, by product. Their goods
+ * are not there to be counted, so a count of that day is compared with the stock without them.
+ */
+export function undoneAfter(
+  companyId: string,
+  place: string | null,
+  day: string,
+  productId?: string,
+): ReadonlyMap<string, number> {
+  const { sql, params } = and(
+    {
+      sql: 'back.company_id = ? AND back.fiscal_year_id IS ?',
+      params: [companyId, resolveFiscalYearIdForDate(companyId, day) ?? null],
+    },
+    // The unary plus makes SQLite search the few reversals instead of all moves of the product.
+    equal('+back.product_id', productId),
+  )
+  const undone = db.all<{ product_id: string; change: number }>(
+    `SELECT back.product_id,
+       SUM(IIF(back.warehouse_id IS place, back.stock_change, back.quantity) + ${RECEIVED_AGAIN}) AS change
+     FROM (SELECT ? AS place, ? AS day) CROSS JOIN stock_moves back JOIN stock_moves undone ON undone.id = back.undoes
+     WHERE ${sql} AND back.move_date > day AND undone.move_date <= day AND undone.fiscal_year_id IS back.fiscal_year_id
+       AND (back.warehouse_id IS place OR back.type = 'TRANSFER' AND back.destination_warehouse_id = place)
+     GROUP BY back.product_id`,
+    place,
+    day,
+    ...params,
+  )
+  return new Map(undone.map(({ product_id, change }) => [product_id, round(change, 4)]))
+}
+
+/** The same for a single product. */
+export const undoneOf = (companyId: string, productId: string, place: string | null, day: string): number =>
+  undoneAfter(companyId, place, day, productId).get(productId) ?? 0
+
+/**
  * The quantity that the books said before the first count after a day. That much can still leave on that day, even if
  * nothing is in stock now, because the count keeps its result.
  */
@@ -274,12 +317,14 @@ export const availableOn = (companyId: string, goods: GoodsPlace, date: string):
 
 /**
  * SQL condition: a count dated after the move `sm` existed before the move was written, so the move has not changed the
- * current stock. For a correction that issues goods again, the first issue (`out_since`) decides.
+ * current stock. For a correction that issues goods again, the first issue (`out_since`) decides. Only a correction can
+ * take a position before a count of the same day, so that all other moves need not read the counts of their day.
  */
 export const WAS_COUNTED = (sm: string): string =>
   `EXISTS (SELECT 1 FROM stock_moves counted
      WHERE counted.product_id = ${sm}.product_id AND +counted.fiscal_year_id IS ${sm}.fiscal_year_id
        AND (counted.warehouse_id IS ${sm}.warehouse_id OR counted.warehouse_id = ${sm}.destination_warehouse_id)
+       AND counted.move_date > IIF(${sm}.in_place_of IS NULL, ${sm}.move_date, DATE(${sm}.move_date, '-1 day'))
        AND ${IS_COUNT('counted')} AND (${MOVE_POSITION('counted')}) > (${MOVE_POSITION(sm)})
        AND +counted.rowid < IFNULL((SELECT rowid FROM stock_moves since WHERE since.id = ${sm}.out_since), ${sm}.rowid))`
 

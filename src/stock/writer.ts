@@ -10,7 +10,7 @@ import { resolveFiscalYearIdForDate } from '../ledger/fiscal/context.ts'
 import { assertInYear } from '../ledger/fiscal/missingYear.ts'
 import { addSavedOnUnsold, copyCostToYear, recordMover } from './cost.ts'
 import { bookCountedGoods, expectUnbookedDifference } from './countedGoods.ts'
-import { addMoveToDays, type Count, heldOn, positionOfReversal } from './days.ts'
+import { addMoveToDays, type Count, heldOn, positionOfReversal, undoneOf } from './days.ts'
 import './documentKinds.ts'
 import { stockInYear } from './reading.ts'
 import './takeover.ts'
@@ -77,7 +77,8 @@ export function writeStockMove(ctx: Ctx, asked: NewStockMove): WrittenStockMove 
     const yearId = move.fiscalYearId ?? resolveFiscalYearIdForDate(companyId, date)
     const stockBefore = rememberStockBefore({ ...causeOf(ctx, date), yearId }, move.productId)
     if (yearId && !stockBefore.isKept) copyCostToYear(yearId, move.productId)
-    const changes = changesOf(companyId, move)
+    const undone = move.isCount ? undoneOf(companyId, move.productId, move.warehouseId ?? null, date) : 0
+    const changes = changesOf(companyId, move, undone)
     const row = {
       id: newRowId('sm_', 'stock_moves'),
       company_id: companyId,
@@ -94,6 +95,7 @@ export function writeStockMove(ctx: Ctx, asked: NewStockMove): WrittenStockMove 
       lot_id: move.lotId,
       stock_change: changes[0].change,
       found: move.isCount ? changes[0].change : null,
+      undone_later: undone || null,
       // A transfer changes two warehouses, and each may have counts of its own.
       in_place_of: type === 'TRANSFER' ? null : (move.inPlaceOf ?? null),
       out_since: move.outSince,
@@ -140,15 +142,18 @@ export interface StockChange {
   change: number
 }
 
-/** The changes that a move makes: first in its own warehouse, then in the destination of a transfer. */
-function changesOf(companyId: string, move: NewStockMove): [StockChange, ...StockChange[]] {
+/**
+ * The changes that a move makes: first in its own warehouse, then in the destination of a transfer. For a count,
+ * `undone` is what documents undone on later days have changed in the stock of its day.
+ */
+function changesOf(companyId: string, move: NewStockMove, undone: number): [StockChange, ...StockChange[]] {
   const { productId, type, quantity, date, isCount } = move
   const place = move.warehouseId ?? null
   const destination = move.destinationWarehouseId ?? null
   switch (type) {
     case 'ADJUSTMENT': {
       const held = isCount ? heldOn(companyId, productId, place, date) : 0
-      return [{ place, change: round(quantity - held, 4) }]
+      return [{ place, change: round(quantity - held - undone, 4) }]
     }
     case 'TRANSFER':
       return [

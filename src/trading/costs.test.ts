@@ -1,9 +1,11 @@
 /** How trading changes the value of the stock, its inventory account and the cost of goods sold. */
 import assert from 'node:assert/strict'
 import { beforeEach, it } from 'node:test'
+import { sum } from '../../core/aggregates.ts'
 import { round } from '../../core/numbers.ts'
 import { addYear, withYearUntilNext } from '../../tests/fiscal.ts'
 import { COMPANY, ctxOf } from '../../tests/harness.ts'
+import { pick, randomBelow } from '../../tests/random.ts'
 import { db } from '../db/connections.ts'
 import { v183 } from '../db/migrations/183_places_of_purchase_discounts.ts'
 import { insertRow, updateRow } from '../db/rows.ts'
@@ -209,6 +211,73 @@ it('the movement report agrees with the stock after goods were returned to the s
   assert.deepEqual(await left(), [20, 240, 240])
   voidInvoice(ctx, purchases, id, '')
   assert.deepEqual(await left(), [10, 100, 100])
+})
+
+/** The value of the product in each warehouse at the end of a day, and at the beginning of the next one. */
+async function reportedValues(day: string, next: string): Promise<number[]> {
+  const values: number[] = []
+  for (const warehouseId of [store, shop, 'ALL']) {
+    const scope = { productId: product, warehouseId, sumsOnly: true }
+    const { summary } = await getWarehouseMovementReport(COMPANY, { ...scope, dateTo: day })
+    const later = await getWarehouseMovementReport(COMPANY, { ...scope, dateFrom: next })
+    assert.equal(later.summary.opening_value, summary.closing_value, day)
+    values.push(summary.closing_value)
+  }
+  return values
+}
+
+it('the movement report values a warehouse at the average cost, also after purchases for another one', async () => {
+  trade(purchases, 200, 10, { invoice_date: '2026-03-02' })
+  const transfer = { fromWarehouseId: store, toWarehouseId: shop, productId: product, quantity: 100 }
+  transferStock(ctx, { ...transfer, date: '2026-03-03' })
+  trade(purchases, 200, 25, { invoice_date: '2026-03-04' })
+  trade(sales, 60, 50, { invoice_date: '2026-03-05', warehouse_id: shop })
+  assert.deepEqual(await reportedValues('2026-03-03', '2026-03-04'), [1000, 1000, 2000])
+  assert.deepEqual(await reportedValues('2026-03-04', '2026-03-05'), [5250, 1750, 7000])
+  assert.deepEqual(await reportedValues('2026-03-05', '2026-03-06'), [5250, 700, 5950])
+})
+
+it('the movement report shows the same values for earlier days if documents were entered late', async () => {
+  const dayOf = (day: number) => `2026-02-${String(day).padStart(2, '0')}`
+  const acts = Array.from({ length: 20 }, (_, i) => {
+    const [quantity, price, place] = [1 + randomBelow(20), 5 + randomBelow(40), pick([store, shop])]
+    const [kind, more] = [pick(['buy', 'sell', 'move', 'ISSUE', 'RECEIPT']), { invoice_date: dayOf(i + 2) }]
+    return () => {
+      const documentDate = dayOf(i + 2)
+      if (kind === 'buy') return trade(purchases, quantity, price, { ...more, warehouse_id: place })
+      if (kind === 'sell') return trade(sales, quantity, price, { ...more, warehouse_id: place })
+      const [from, to] = place === store ? [store, shop] : [shop, store]
+      const goods = { productId: product, quantity }
+      if (kind === 'move')
+        return transferStock(ctx, { ...goods, fromWarehouseId: from, toWarehouseId: to, date: documentDate })
+      const items = [{ ...goods, ...(kind === 'RECEIPT' && { unitCost: price }) }]
+      const places = { sourceWarehouseId: place, destinationWarehouseId: place }
+      return postDocument(ctx, createDocument(ctx, { docType: kind, documentDate, ...places, items }).id)
+    }
+  })
+  const fill = () => {
+    for (const warehouse_id of [store, shop])
+      trade(purchases, 400, 10, { invoice_date: dayOf(1), warehouse_id })
+  }
+  fill()
+  const inOrder: number[][] = []
+  for (const act of acts) {
+    act()
+    const { cost, held } = stockInYear(COMPANY, 'fy_2026', product)
+    const values = [store, shop].map((place) => (held.get(place) ?? 0) * cost)
+    inOrder.push([...values, sum(values)])
+  }
+  product = `late ${product}`
+  insertRow('products', { id: product, company_id: COMPANY, name: product, unit: 'piece' })
+  fill()
+  for (const act of acts.toSorted(() => randomBelow(3) - 1)) act()
+  for (const [i, expected] of inOrder.entries()) {
+    const reported = await reportedValues(dayOf(i + 2), dayOf(i + 3))
+    assert.ok(
+      reported.every((value, place) => Math.abs(value - (expected[place] ?? 0)) < 0.05),
+      JSON.stringify({ day: i + 2, reported, expected }),
+    )
+  }
 })
 
 it('purchased services are booked as cost at once, alone or together with goods', () => {

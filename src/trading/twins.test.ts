@@ -137,21 +137,28 @@ interface Written extends Document {
    * its place; otherwise 'today'.
    */
   end?: 'there' | 'today'
+  /** How many documents had been written when this one was undone. */
+  undoneAfter?: number
   /** One piece was returned to the supplier. */
   isReturned?: boolean
 }
 
+/** Whether a count has found the goods of a document before it was undone. */
+const isCounted = (act: Written, acts: readonly Written[]): boolean =>
+  acts
+    .slice(acts.indexOf(act) + 1, act.undoneAfter)
+    .some((one) => isCount(one) && !one.end && one.day >= act.day)
+
 /**
- * Writes the remaining documents in order of date. Documents undone today are included if a later count did not contain
- * their goods.
+ * Writes the remaining documents in order of date. Documents undone today are included if a count had found their goods.
  */
 function writeInOrder(productId: string, acts: readonly Written[]): void {
-  const isCounted = (act: Written) =>
-    acts.some((one, row) => isCount(one) && !one.end && one.day >= act.day && row > acts.indexOf(act))
   const written = acts
-    .filter((act) => !act.end || (act.end === 'today' && isCounted(act)))
+    .filter((act) => !act.end || (act.end === 'today' && isCounted(act, acts)))
     .map((act) =>
-      act.isReturned && !isCounted(act) ? { ...act, quantity: act.quantity - 1, isReturned: false } : act,
+      act.isReturned && !isCounted(act, acts)
+        ? { ...act, quantity: act.quantity - 1, isReturned: false }
+        : act,
     )
     .toSorted((one, other) => one.day - other.day)
     .map((act) => ({ ...act, id: WRITE[act.kind](productId, act) }))
@@ -204,6 +211,7 @@ function change(productId: string, act: Written, acts: readonly Written[]): void
     act.isReturned = true
   } else {
     act.end = endOf(act, acts)
+    act.undoneAfter = acts.length
     takeBack(act.kind, act.id)
   }
 }
@@ -219,8 +227,10 @@ it('late, corrected, returned and reversed documents lead to the same result as 
       for (let step = 1; step < STEPS; step++) {
         const standing = acts.slice(1).filter(({ end, isReturned }) => !end && !isReturned)
         const act = standing.length > 0 && randomBelow(4) === 0 ? pick(standing) : undefined
+        // A second count could contradict the first about goods that were taken back in between.
+        const isSettled = acts.some((one) => one.end === 'today' && isCounted(one, acts))
         if (act) change(productId, act, acts)
-        else write(productId, anyAct())
+        else write(productId, anyAct(isSettled ? pick(['buy', 'sell']) : undefined))
         steps.push({ ...(act ?? acts.at(-1)) })
       }
     }

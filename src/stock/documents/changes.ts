@@ -1,3 +1,4 @@
+import { round } from '../../../core/numbers.ts'
 import { db } from '../../db/connections.ts'
 import { inList } from '../../db/sql.ts'
 import {
@@ -5,14 +6,18 @@ import {
   getEffectiveFiscalYear,
   resolveFiscalYearIdForDate,
 } from '../../ledger/fiscal/context.ts'
-import { heldOn } from '../days.ts'
+import { heldOn, undoneOf } from '../days.ts'
 import { moveHistory } from '../moves/history.ts'
 import { followStock } from '../reading.ts'
 import { type DocumentHead, placeOf, type WarehouseDocument } from './documents.ts'
 
-/** The quantity in the document's warehouse at the end of the document's day. */
-export const quantityOnDay = (head: DocumentHead, productId: string): number =>
-  heldOn(head.company_id, productId, placeOf(head), head.document_date)
+/** The quantity that a count should find in the document's warehouse at the end of the document's day. */
+export function quantityOnDay(head: DocumentHead, productId: string): number {
+  const { company_id, document_date } = head
+  const place = placeOf(head)
+  const held = heldOn(company_id, productId, place, document_date)
+  return round(held + undoneOf(company_id, productId, place, document_date), 4)
+}
 
 /**
  * The change that each line of a posted document made to its warehouse. For a count, that is the difference between the

@@ -29,6 +29,8 @@ const KINDS = {
 
 export type DocumentType = keyof typeof KINDS
 
+export const DOCUMENT_TYPES = Object.keys(KINDS) as readonly DocumentType[]
+
 /** SQL for the cost rule of a warehouse document. */
 export const COST_RULE = `CASE doc_type ${Object.entries(KINDS)
   .map(([type, { cost }]) => `WHEN '${type}' THEN '${cost}'`)

@@ -1,4 +1,5 @@
 import { sum } from '../../../core/aggregates.ts'
+import { addDays } from '../../../core/dates.ts'
 import { numberOrZero, round } from '../../../core/numbers.ts'
 import { getUnitArabicLabel } from '../../../core/units.ts'
 import { bookDecimals } from '../../company/localization.ts'
@@ -34,7 +35,8 @@ import {
   upTo,
   warehouseText,
 } from './history.ts'
-import { reconcile, type Scope, valuationOf } from './reconciliation.ts'
+import { costsBefore } from './pastCosts.ts'
+import { reconcile, type Scope, valuationOf, valueAtCosts } from './reconciliation.ts'
 
 /** Days are `YYYY-MM-DD`, and both ends of the range are included. */
 export interface MovementFilters {
@@ -157,7 +159,11 @@ export async function getWarehouseMovementReport(companyId: string, filters: Mov
     addTo(totals, entry, decimals)
     return isListed(entry) ? [reportRow(entry, decimals)] : []
   })
-  const closing_value = Math.max(0, closing?.running_value ?? 0)
+  // A purchase for one warehouse changes the value of the goods in all, so values are not the sum of the moves.
+  const valueOn = (day: string | undefined) => (year && day ? valueBefore(scope, year, day) : undefined)
+  const opening_value = (await valueOn(dateFrom)) ?? opening?.running_value ?? 0
+  const closing_value =
+    (await valueOn(dateTo && addDays(dateTo, 1))) ?? Math.max(0, closing?.running_value ?? 0)
 
   return {
     companyId,
@@ -175,7 +181,7 @@ export async function getWarehouseMovementReport(companyId: string, filters: Mov
     },
     summary: {
       opening_quantity: opening?.running_quantity ?? 0,
-      opening_value: opening?.running_value ?? 0,
+      opening_value,
       ...shownTotals(totals, decimals),
       closing_quantity: closing?.running_quantity ?? 0,
       closing_value,
@@ -245,6 +251,15 @@ export const reportedMoves = (companyId: string, filters: MovementFilters = {}):
   new ReportedMoves(readFilters(companyId, filters))
 
 const isListed = (entry: Entry): entry is Entry<MoveWithNames> => entry.move.id !== undefined
+
+/** The value of the stock at the beginning of a day, at the costs of that time. */
+async function valueBefore(scope: Scope, year: FiscalYear, day: string): Promise<number> {
+  const { companyId, warehouse, productId } = scope
+  const goods = balancesBefore(companyId, day, year, { productId, warehouseId: warehouse?.id })
+  const held = goods.filter(({ quantity }) => quantity !== 0)
+  const productIds = [...new Set(held.map(({ product_id }) => product_id))]
+  return valueAtCosts(scope, held, await costsBefore(companyId, year, day, productIds)).valuation
+}
 
 /** The balance before the first entry. */
 interface Opening extends Balance {

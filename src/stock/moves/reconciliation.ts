@@ -21,40 +21,53 @@ export interface Scope {
   decimals: number
 }
 
-/**
- * Total quantity and its value at the costs of the fiscal year. The value is rounded for each product and warehouse.
- */
-export function valuationOf(scope: Scope): { quantity: number; valuation: number } {
-  const { companyId, year, productId, decimals } = scope
+/** Total quantity and its value at the costs of the fiscal year. */
+export function valuationOf(scope: Scope): Valuation {
+  const { companyId, year, productId } = scope
   const products = db.all<{ id: string; cost_price: number | null }>(
     'SELECT id, cost_price FROM products WHERE company_id = ? AND id = COALESCE(?, id)',
     companyId,
     productId,
   )
-  const quantities = currentQuantities(scope)
-  const held = withCostsOfYear(year, products).map(({ id, cost_price }) => {
-    const places = quantities.get(id) ?? []
-    const quantity = sum(places, undefined, 4)
+  const costs = withCostsOfYear(year, products).map(({ id, cost_price }) => [id, cost_price ?? 0] as const)
+  return valueAtCosts(scope, currentQuantities(scope), new Map(costs))
+}
+
+interface Valuation {
+  quantity: number
+  valuation: number
+}
+
+interface Holding {
+  product_id: string
+  quantity: number
+}
+
+/** The value of quantities in single warehouses, rounded for each of them. */
+export function valueAtCosts(
+  { year, decimals }: Scope,
+  holdings: readonly Holding[],
+  costs: ReadonlyMap<string, number>,
+): Valuation {
+  const held = [...Map.groupBy(holdings, ({ product_id }) => product_id)].map(([id, places]) => {
+    const quantity = sum(places, 'quantity', 4)
     // Within a fiscal year, negative stock has no value. Stored totals over all years are valued as they are.
     if (year && quantity <= 0) return { quantity: 0, value: 0 }
-    const value = sum(places, (place) => valueAt(place, numberOrZero(cost_price), decimals), decimals)
-    return { quantity, value }
+    const cost = numberOrZero(costs.get(id))
+    return { quantity, value: sum(places, (place) => valueAt(place.quantity, cost, decimals), decimals) }
   })
   return { quantity: sum(held, 'quantity', 4), valuation: sum(held, 'value', decimals) }
 }
 
-/** The quantities of each product, one for each warehouse that holds it. */
-function currentQuantities({ companyId, year, warehouse, productId }: Scope): Map<string, number[]> {
-  const held = year
+function currentQuantities({ companyId, year, warehouse, productId }: Scope): Holding[] {
+  return year
     ? stockOfYear(companyId, year, { productId, warehouseId: warehouse?.id })
-    : db.all<{ product_id: string; quantity: number }>(
+    : db.all<Holding>(
         `SELECT product_id, quantity FROM warehouse_stock
          WHERE company_id = ? AND warehouse_id = COALESCE(?, warehouse_id)`,
         companyId,
         warehouse?.id,
       )
-  const products = [...Map.groupBy(held, ({ product_id }) => product_id)]
-  return new Map(products.map(([id, places]) => [id, places.map(({ quantity }) => quantity)]))
 }
 
 /**

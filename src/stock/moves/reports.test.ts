@@ -186,17 +186,17 @@ describe('the ledger of a product', () => {
 describe('the movement report', () => {
   const report = (filters?: MovementFilters) => getWarehouseMovementReport(COMPANY, filters)
 
-  /** Checks that opening balance and all columns add up to the closing balance, in quantity or value. */
-  function assertAddsUp({ summary }: Awaited<ReturnType<typeof report>>, what: 'quantity' | 'value'): void {
+  /** Checks that the opening quantity and all columns add up to the closing quantity. */
+  function assertAddsUp({ summary }: Awaited<ReturnType<typeof report>>): void {
     const expected =
-      summary[`opening_${what}`] +
-      summary[`inbound_${what}`] -
-      summary[`outbound_${what}`] +
-      summary[`transfers_in_${what}`] -
-      summary[`transfers_out_${what}`] +
-      summary[`adjustments_${what}`] +
-      summary[`returns_${what}`]
-    assert.ok(Math.abs(summary[`closing_${what}`] - expected) < 1e-9, `${what}: ${JSON.stringify(summary)}`)
+      summary.opening_quantity +
+      summary.inbound_quantity -
+      summary.outbound_quantity +
+      summary.transfers_in_quantity -
+      summary.transfers_out_quantity +
+      summary.adjustments_quantity +
+      summary.returns_quantity
+    assert.ok(Math.abs(summary.closing_quantity - expected) < 1e-9, JSON.stringify(summary))
   }
 
   function fill(): void {
@@ -240,9 +240,7 @@ describe('the movement report', () => {
     for (const warehouseId of ['ALL', MAIN, SHOP])
       for (const productId of [undefined, TEA, SALT])
         for (const dateFrom of [undefined, '2026-02-01', '2026-04-01', '2026-05-01']) {
-          const found = await report({ warehouseId, productId, dateFrom })
-          assertAddsUp(found, 'quantity')
-          assertAddsUp(found, 'value')
+          assertAddsUp(await report({ warehouseId, productId, dateFrom }))
         }
     const march = (await report({ dateFrom: '2026-02-01', dateTo: '2026-03-31' })).summary
     const april = (await report({ dateFrom: '2026-04-01' })).summary

@@ -11,7 +11,7 @@ import {
   getEffectiveFiscalYear,
   resolveFiscalYearIdForDate,
 } from '../../ledger/fiscal/context.ts'
-import { expectedByCounts } from '../days.ts'
+import { expectedByCounts, undoneAfter } from '../days.ts'
 import { goodsLeftBehind } from '../leftBehind.ts'
 import { KEEPS_STOCK } from '../products/lowStock.ts'
 import { NEGLIGIBLE_QUANTITY } from '../products/places.ts'
@@ -59,7 +59,7 @@ const UNITS_DECIMALS = 2
 
 /**
  * All products that are, were or should be in a warehouse, in the viewed fiscal year or in that of `date`.
- * `held_on_day` is the quantity at the end of `date`, with which a count of that day is compared.
+ * `held_on_day` is the quantity that a count of `date` should find.
  */
 export function getWarehouseStock(companyId: string, warehouseId: string, date?: string) {
   const warehouse = namedWarehouses(companyId).find(({ id }) => id === warehouseId)
@@ -197,11 +197,12 @@ function leftBehindLookup(companyId: string, warehouseId: string, year: FiscalYe
   return ({ id }: Product) => byProduct.get(id)
 }
 
-/** Returns a lookup by product for the quantity in a warehouse at the end of a day. */
+/** Returns a lookup by product for the quantity that a count of a day should find in a warehouse. */
 function stockOnDayLookup(companyId: string, warehouseId: string, year: FiscalYear, day: string) {
   const goods = balancesBefore(companyId, addDays(day, 1), year, { warehouseId })
   const quantities = new Map(goods.map(({ product_id, quantity }) => [product_id, quantity]))
-  return ({ id }: Product): number => quantities.get(id) ?? 0
+  const undone = undoneAfter(companyId, warehouseId, day)
+  return ({ id }: Product): number => round((quantities.get(id) ?? 0) + (undone.get(id) ?? 0), 4)
 }
 
 /** Returns a lookup by product for the quantity in a warehouse and the last move. */
