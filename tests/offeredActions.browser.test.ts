@@ -46,15 +46,17 @@ function addRole(id: string, fits: (permission: Permission) => boolean): string 
   return id
 }
 
-/** Records attendance and has no other access to employee data. */
-const TIMEKEEPER = addRole('timekeeper', ({ resource }) => resource === 'attendance')
+/** Users with a single task: each has all rights to one kind of record, such as `sales.collection`, and no others. */
+const SPECIALISTS = [...new Set(PERMISSIONS.map(({ id }) => id.slice(0, id.lastIndexOf('.'))))].map(
+  (records) => addRole(records, ({ id }) => id.startsWith(`${records}.`)),
+)
 const VIEWER = addRole('viewer', ({ action }) => action === 'view')
 /** Writes documents, but may neither post them nor add products. */
 const DRAFTER = addRole(
   'drafter',
   ({ id, action }) => ['view', 'create', 'edit'].includes(action) && id !== 'inventory.product.create',
 )
-const [ADMINISTRATOR = '', ...OTHER_ROLES] = [...SYSTEM_ROLES.map((role) => roleRow(role).id), TIMEKEEPER]
+const [ADMINISTRATOR = '', ...OTHER_ROLES] = [...SYSTEM_ROLES.map((role) => roleRow(role).id), ...SPECIALISTS]
 
 /** The user of the only page, whose role the tests change. */
 const USER = 'user_with_changing_role'

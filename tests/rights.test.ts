@@ -4,8 +4,10 @@
 import assert from 'node:assert/strict'
 import { before, describe, it } from 'node:test'
 import { api as sections } from '../src/api.ts'
+import { db } from '../src/db/connections.ts'
 import { PERMISSIONS } from '../src/db/permissionCatalogue.ts'
 import { moduleOf } from '../src/http/announcing.ts'
+import { KEYS as LIST_KEYS } from '../web/shell/lists.ts'
 import { companyRoutes, linesOf, routeName } from './companyRoutes.ts'
 import { startServer } from './harness.ts'
 import { fillTables, pathWithId, pathWithOwnRecord } from './otherCompany.ts'
@@ -49,6 +51,9 @@ const ROUTES_BY_PERMISSION = {
     'GET customers/:id',
     'GET reports/sales-customers',
     'GET reports/sales',
+    'GET fiscal-years',
+    'GET fiscal-years/status',
+    'GET accounting-periods',
   ],
   'settings.users.view': ['GET users', 'GET users/:id'],
 }
@@ -105,6 +110,20 @@ describe('a user whose role has two permissions', () => {
       [...ROUTES_FOR_ALL, ...ROUTES_BY_PERMISSION['sales.customer.view']].sort(),
     )
   })
+})
+
+it('pages know which rights open each list to choose from', async () => {
+  const role = await api<{ id: string }>('POST', 'tenant/roles', { name: 'بلا صلاحيات', permissions: [] })
+  const user = { name: 'نادية', username: 'nadia', password: '123456', roleId: role.data.id }
+  const { id } = (await api<{ id: string }>('POST', 'tenant/users', user)).data
+  for (const [path, keys] of Object.entries(LIST_KEYS)) {
+    await api('GET', `tenant/${path}`, undefined, id)
+    const refusal = db.get<{ required: string }>(
+      'SELECT entity_id AS required FROM audit_logs WHERE user_id = ? ORDER BY rowid DESC',
+      id,
+    )
+    assert.deepEqual([path, refusal?.required.split(',').sort()], [path, keys.toSorted()])
+  }
 })
 
 it('a user who may only view cannot write', async () => {

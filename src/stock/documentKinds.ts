@@ -12,6 +12,7 @@ interface WarehouseDocumentRow {
   reason: string | null
   notes: string | null
   journal_entry_id: string | null
+  reversal_document_id: string | null
 }
 
 type Labels = Readonly<Record<string, string>>
@@ -93,7 +94,7 @@ function warehouseDocument(move: SourcedMove): SourceDocument | undefined {
     document_number,
     document_date,
     status,
-    status_label: DOCUMENT_STATES[status] ?? 'مسودة',
+    status_label: DOCUMENT_STATES[row.reversal_document_id ? 'CANCELLED' : status] ?? 'مسودة',
     total_amount,
     reason: row.reason || row.notes || '',
     notes: row.notes ?? '',

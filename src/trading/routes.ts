@@ -19,6 +19,7 @@ import { getInvoiceReturnableItems } from './returns/returnable.ts'
 import { type DocumentKind, SIDES, type TradeSide } from './sides.ts'
 import { openInvoiceKeys, voucherKeys } from './vouchers/kinds.ts'
 import { openInvoices } from './vouchers/openInvoices.ts'
+import { VIEW_KEYS, visibleTo } from './vouchers/visible.ts'
 import { createPayment, getPayment, paymentList, voidPayment } from './vouchers/vouchers.ts'
 
 const ANY_METHOD = ['GET', 'POST', 'PUT', 'PATCH', 'DELETE']
@@ -176,7 +177,7 @@ const rowsOf = (side: TradeSide): Route[] => [...invoiceRows(side), ...returnRow
 export const salesRows: Route[] = rowsOf(SIDES.sales)
 export const purchaseRows: Route[] = rowsOf(SIDES.purchases)
 
-const viewVouchers = can('accounting.journal.view', 'sales.collection.view')
+const viewVouchers = can(VIEW_KEYS)
 
 export const voucherRows: Route[] = [
   row(
@@ -199,7 +200,7 @@ export const voucherRows: Route[] = [
     'GET',
     'payments',
     viewVouchers,
-    endpoint(({ companyId, query }) => paymentList(companyId, query.type)),
+    endpoint((ctx) => paymentList(ctx.companyId, ctx.query.type, visibleTo(ctx))),
   ),
   row(
     'POST',
@@ -227,7 +228,7 @@ export const voucherRows: Route[] = [
     'GET',
     'payments/:id',
     viewVouchers,
-    endpoint(({ companyId, params }) => getPayment(companyId, params.id), {
+    endpoint((ctx) => getPayment(ctx.companyId, ctx.params.id, visibleTo(ctx)), {
       missing: 'سند الدفع غير موجود.',
     }),
   ),

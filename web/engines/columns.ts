@@ -11,6 +11,8 @@ export interface ColumnDescriptor<Row extends object = Record<string, unknown>> 
   /** The number format in workbooks. Defaults to the company's. */
   numFmt?: string
   total?: boolean
+  /** Whether the total does not depend on the fiscal year. */
+  isSameInAllYears?: boolean
   /** The displayed text. */
   getValue?(row: Row): unknown
   /** The value for totals and workbooks. Needed if `key` is a formatted text. */

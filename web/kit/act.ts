@@ -1,5 +1,6 @@
 import './selectOnClick.ts'
 import { type Html, html } from './html.ts'
+import { missingLists } from './missingLists.ts'
 import './pasted.ts'
 import './repeatedClicks.ts'
 import './searches.ts'
@@ -160,6 +161,8 @@ async function dispatch(event: Event): Promise<void> {
   const args = JSON.parse(call).slice(1)
 
   if (event.type === 'submit') event.preventDefault()
+  // A form opened by this click must not report lists that something else has failed to load.
+  if (event.type === 'click') missingLists.clear()
   // A repeated search is sent even if the previous one is still running, because its filters may differ.
   const ignoresRepeats =
     event.type === 'click' || (event.type === 'submit' && !element.matches('[role=search]'))

@@ -5,6 +5,7 @@
 import { getLocalDateString, mapToIanaTimezone } from '../../core/dates.ts'
 import { getCurrentLoad } from './latest.ts'
 import { applyListChanges, cachedList } from './listCache.ts'
+import { missingLists } from './missingLists.ts'
 import { getCurrentSubmission } from './sending.ts'
 import { readCompany, readToken } from './session.ts'
 import { showSuccessWarning } from './toast.ts'
@@ -36,10 +37,10 @@ export type Answer<T> = Success<T> | Failure
 
 export type Method = 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE'
 
-let missingRight: (path: string) => string | undefined = () => undefined
+let missingRight: (...paths: string[]) => string | undefined = () => undefined
 
 /**
- * Sets the function that returns the message for a path that the user has no right to read. The shell sets
+ * Sets the function that returns the message for paths that the user has no right to read. The shell sets
  * it, because it knows the user's rights.
  */
 export function setMissingRightCheck(reason: typeof missingRight): void {
@@ -87,13 +88,18 @@ export async function callApi<T>(
   return { ...answer, message: `${answer.message} إعادة الإرسال آمنة: لا يُحفظ النموذج مرتين.` }
 }
 
-/**
- * Loads the rows of a list below tenant/. On failure, passes the message to the callback and returns an empty
- * list.
- */
-export async function loadRows<T>(path: string, onError?: (message: string) => void): Promise<T[]> {
+/** What the form that is being opened says about the lists that it lacks: one message for all missing rights. */
+export function takeMissingLists(): string[] {
+  const failures = [...missingLists].filter(([path]) => !missingRight(path)).map(([, reason]) => reason)
+  const texts = new Set([missingRight(...missingLists.keys()) ?? '', ...failures])
+  missingLists.clear()
+  return [...texts].filter(Boolean)
+}
+
+/** Loads the rows of a list below tenant/. On failure the list is empty, and a form that opens next says why. */
+export async function loadRows<T>(path: string): Promise<T[]> {
   const answer = await callApi<T[]>('GET', `tenant/${path}`)
-  if (!answer.ok) onError?.(answer.message)
+  if (!answer.ok) missingLists.set(`tenant/${path}`, answer.message)
   return answer.ok && Array.isArray(answer.data) ? answer.data : []
 }
 

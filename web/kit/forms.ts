@@ -1,5 +1,5 @@
 import { runUnlessBusy } from './act.ts'
-import type { Answer, Failure, Success } from './api.ts'
+import { type Answer, type Failure, type Success, takeMissingLists } from './api.ts'
 import { bidi } from './bidi.ts'
 import { confirmUnlikelyDays } from './days.ts'
 import { describeFields } from './described.ts'
@@ -25,6 +25,7 @@ import {
   openModal,
   suspendDialog,
 } from './modal.ts'
+import { notice } from './notes.ts'
 import type { Picker } from './picker.ts'
 import { recordOpening, submitForm } from './sending.ts'
 import { hideToast, reportFailure, showBusyToast, showToast } from './toast.ts'
@@ -172,7 +173,7 @@ function formMarkup({
   return html`<form novalidate autocomplete="off">
     <button type="submit" hidden></button>
     ${modalHeader(heading)}
-    <div class="modal-body">${body}</div>
+    <div class="modal-body">${takeMissingLists().map((text) => notice('warning', 'warning', html`${bidi(text)}`))}${body}</div>
     <footer class="modal-footer">
       ${footerActions && html`<div class="toolbar-box modal-first">${footerActions}</div>`}
       ${cancelButton(cancelLabel)}

@@ -5,17 +5,34 @@ import { ROLE_MATRIX_RESOURCES } from '../../core/roles.ts'
 import type { PermissionKey } from '../../src/db/permissionCatalogue.ts'
 import { hasPermission } from './session.ts'
 
-const YEARS: PermissionKey[] = ['accounting.account.view', 'accounting.journal.view']
+/** Reports and payment vouchers belong to a year, so users who may see them can also choose it. */
+const YEARS: PermissionKey[] = [
+  'accounting.account.view',
+  'accounting.journal.view',
+  'accounting.report.view',
+  'sales.customer.view',
+  'sales.invoice.view',
+  'inventory.product.view',
+  'sales.collection.view',
+  'purchasing.invoice.post',
+  'purchasing.invoice.cancel',
+]
 
 /** Any of the rights suffices. Messages about a missing right name the first. */
-const KEYS: Readonly<Record<string, readonly PermissionKey[]>> = {
+export const KEYS: Readonly<Record<string, readonly PermissionKey[]>> = {
   accounts: ['accounting.account.view'],
   'accounting-periods': YEARS,
   'fiscal-years': YEARS,
   customers: ['sales.customer.view'],
   suppliers: ['purchasing.supplier.view'],
   products: ['inventory.product.view'],
-  warehouses: ['inventory.warehouse.view', 'inventory.product.view'],
+  warehouses: [
+    'inventory.warehouse.view',
+    'inventory.product.view',
+    'inventory.receipt.view',
+    'accounting.report.view',
+  ],
+  boms: ['manufacturing.bom.view'],
   employees: ['hr.employee.view'],
   departments: ['hr.department.view'],
   positions: ['hr.position.view'],
@@ -37,17 +54,28 @@ const WHO_ADDS: Readonly<Record<'products' | 'customers' | 'suppliers', readonly
   suppliers: ['purchasing.supplier.create', 'اطلب إضافة المورد من مدير الشركة أو مسؤول المشتريات.'],
 }
 
-/** The message for a search without results. Users who may not add to the list are told whom to ask. */
+/**
+ * The message for a search without results. Users who may not add to the list are told whom to ask, unless they may not
+ * even see it: what they search for may exist.
+ */
 export function noMatchText(list: keyof typeof WHO_ADDS, text = 'لا توجد نتائج مطابقة'): string {
   const [key, whomToAsk] = WHO_ADDS[list]
-  return hasPermission(key) ? text : `${text}. ${whomToAsk}`
+  return missingRight(`tenant/${list}`) ?? (hasPermission(key) ? text : `${text}. ${whomToAsk}`)
 }
 
-/** The message that the user lacks the right to read a path, or undefined if he has it. */
-export function missingRight(path: string): string | undefined {
+/** The message that the user lacks rights to read some of the paths, or undefined if he has them all. */
+export function missingRight(...paths: string[]): string | undefined {
+  const missing = new Set(paths.map(missingResource).filter((name) => name !== undefined))
+  if (missing.size === 0) return undefined
+  const rights = [...missing].map((name) => `"عرض: ${name}"`).join(' و')
+  return `تنقصك صلاحية ${rights}. اطلبها من مدير الشركة، ثم أعد تحميل الصفحة.`
+}
+
+/** The name of what the user may not see, or undefined if he may read the path. */
+function missingResource(path: string): string | undefined {
   const keys = KEYS[path.replace(/^tenant\/|\?.*/g, '')] ?? []
   const [key] = keys
   if (!key || hasPermission(...keys)) return undefined
   const [, resource = ''] = key.split('.')
-  return `تنقصك صلاحية "عرض: ${ROLE_MATRIX_RESOURCES[resource]?.ar ?? key}". اطلبها من مدير الشركة، ثم أعد تحميل الصفحة.`
+  return ROLE_MATRIX_RESOURCES[resource]?.ar ?? key
 }

@@ -82,7 +82,14 @@ export const SCREENS: readonly Screen[] = [
     title: 'المالية والمحاسبة العامة',
     breadcrumb: 'المالية / المحاسبة ودفتر الأستاذ',
     renderer: 'renderAccounting',
-    keys: ['accounting.journal.view', 'accounting.account.view', 'accounting.report.view'],
+    keys: [
+      'accounting.journal.view',
+      'accounting.account.view',
+      'accounting.report.view',
+      'sales.collection.view',
+      'purchasing.invoice.post',
+      'purchasing.invoice.cancel',
+    ],
     menu: { section: ERP, title: 'المالية والمحاسبة', icon: 'accounting' },
     hasSubRoutes: true,
     tabs: [

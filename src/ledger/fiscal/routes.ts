@@ -21,8 +21,17 @@ import './otherYear.ts'
 
 const VIEW = ['accounting.account.view', 'accounting.journal.view'] as const
 const canView = can(VIEW)
-/** Users who may only read reports also have to know whether there is a fiscal year. */
-const canViewStatus = can(VIEW, 'accounting.report.view')
+/** Reports and payment vouchers belong to a year, so users who may see them can also choose it. */
+const canChoose = can(
+  VIEW,
+  'accounting.report.view',
+  'sales.customer.view',
+  'sales.invoice.view',
+  'inventory.product.view',
+  'sales.collection.view',
+  'purchasing.invoice.post',
+  'purchasing.invoice.cancel',
+)
 const canCreate = can('accounting.journal.create')
 const canEdit = can('accounting.journal.edit')
 
@@ -36,13 +45,13 @@ export const fiscalRows: Route[] = [
   row(
     'GET',
     'fiscal-years',
-    canView,
+    canChoose,
     endpoint(({ companyId }) => getFiscalYears(companyId)),
   ),
   row(
     'GET',
     'fiscal-years/status',
-    canViewStatus,
+    canChoose,
     endpoint(({ companyId, clientLocalDate }) => hasValidFiscalYearConfig(companyId, clientLocalDate)),
   ),
   row(
@@ -146,7 +155,7 @@ export const fiscalRows: Route[] = [
   row(
     'GET',
     'accounting-periods',
-    canView,
+    canChoose,
     endpoint(({ companyId, query }) =>
       getAccountingPeriods(companyId, query.fiscal_year_id || query.fiscalYearId),
     ),

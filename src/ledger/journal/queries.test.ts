@@ -116,10 +116,17 @@ describe('the list of entries', () => {
       ['REV-VOIDED', 'UNTYPED', 'GENERAL', 'MANUAL'],
     )
     assert.deepEqual(getJournalEntries(COMPANY, { limit: 2, offset: 1 }), all.slice(1, 3))
-    assert.deepEqual(
-      [all[3]?.lines_count, all[3]?.fiscal_year_name !== null, all[2]?.fiscal_year_name],
-      [2, true, null],
-    )
+    assert.equal(all[3]?.lines_count, 2)
+  })
+
+  it('shows the year and period of its day for a reversal, which is stored without them', () => {
+    const [reversal] = getJournalEntries(COMPANY)
+    assert.deepEqual([reversal?.fiscal_year_id, reversal?.period_id], [null, null])
+    for (const entry of [reversal, getJournalEntry(COMPANY, reversal?.id as string)])
+      assert.deepEqual(
+        [entry?.fiscal_year_name, entry?.period_name],
+        ['السنة المالية 2026', 'فترة 3 (مارس 2026)'],
+      )
   })
 })
 

@@ -54,8 +54,13 @@ export interface EntryFilters extends Partial<Record<IncludeFlag, boolean>> {
 }
 
 const SELECT_ENTRY = `SELECT je.*, year.name AS fiscal_year_name, period.name AS period_name`
-const JOIN_YEAR_AND_PERIOD = `LEFT JOIN fiscal_years year ON year.id = je.fiscal_year_id
-  LEFT JOIN accounting_periods period ON period.id = je.period_id`
+/** Entries without a year and period of their own, such as reversals, belong to those of their day. */
+const JOIN_YEAR_AND_PERIOD = `LEFT JOIN fiscal_years year ON year.id = COALESCE(NULLIF(je.fiscal_year_id, ''), (
+    SELECT id FROM fiscal_years WHERE company_id = je.company_id AND je.date BETWEEN start_date AND end_date
+    ORDER BY is_active DESC, start_date DESC LIMIT 1))
+  LEFT JOIN accounting_periods period ON period.id = COALESCE(NULLIF(je.period_id, ''), (
+    SELECT id FROM accounting_periods WHERE fiscal_year_id = year.id AND je.date BETWEEN start_date AND end_date
+    ORDER BY period_number LIMIT 1))`
 
 export function getJournalEntry(companyId: string, id: string): EntryWithLines | undefined {
   const entry = db.get<EntryWithPeriod>(

@@ -59,6 +59,7 @@ interface NamedDocument extends StoredDocument {
   destination_warehouse_name: string | null
   created_by_name: string | null
   posted_by_name: string | null
+  reversal_document_number: string | null
 }
 
 export interface ListedDocument extends NamedDocument {
@@ -110,13 +111,15 @@ export interface DocumentFilter {
 
 const documentsWith = (column: string, { sql }: SqlClause): string =>
   `SELECT document.*, source.name AS source_warehouse_name, destination.name AS destination_warehouse_name,
-     creator.name AS created_by_name, poster.name AS posted_by_name, ${column}
+     creator.name AS created_by_name, poster.name AS posted_by_name,
+     reversal.document_number AS reversal_document_number, ${column}
    FROM warehouse_documents document
    LEFT JOIN warehouses source ON source.id = document.source_warehouse_id
    LEFT JOIN warehouses destination ON destination.id = document.destination_warehouse_id
    LEFT JOIN users creator ON creator.id = document.created_by
    LEFT JOIN users approver ON approver.id = document.approved_by
    LEFT JOIN users poster ON poster.id = document.posted_by
+   LEFT JOIN warehouse_documents reversal ON reversal.id = document.reversal_document_id
    WHERE ${sql} ORDER BY document.document_date DESC, document.created_at DESC, document.rowid DESC`
 
 /** Documents of the viewed fiscal year or, if a date is given, of all years. The latest first. */

@@ -67,12 +67,13 @@ describe('the details of a stock move', () => {
 
   it('name its document if pages can open it', () => {
     move('IN', 100)
+    const receipt = { ...company, doc_type: 'RECEIPT', status: 'POSTED' }
+    insertRow('warehouse_documents', { ...receipt, id: 'wdoc_1', document_number: 'WD-1' })
     insertRow('warehouse_documents', {
-      ...company,
-      id: 'wdoc_1',
-      document_number: 'WD-1',
-      doc_type: 'RECEIPT',
-      status: 'POSTED',
+      ...receipt,
+      id: 'wdoc_2',
+      document_number: 'WD-2',
+      reversal_document_id: 'wdoc_1',
     })
     const cases: [StockMoveData, string, (string | undefined)[] | null][] = [
       [
@@ -95,6 +96,11 @@ describe('the details of a stock move', () => {
         by('WAREHOUSE_DOCUMENT', 'wdoc_1'),
         'إذن استلام وارد (سند مخزني)',
         ['إذن إضافة / استلام مخزني', 'مرحل ومقيد بالدفاتر', undefined],
+      ],
+      [
+        by('WAREHOUSE_DOCUMENT', 'wdoc_2'),
+        'إذن استلام وارد (سند مخزني)',
+        ['إذن إضافة / استلام مخزني', 'معكوس/ملغي', undefined],
       ],
       [
         by('PRODUCTION_RETURN', 'po_1'),

@@ -7,8 +7,13 @@ import { transferStock } from './transfers.ts'
 import { getWarehouse, getWarehouses } from './warehouses.ts'
 
 const view = can('inventory.warehouse.view')
-/** Forms for sales, purchases and production need the warehouses to choose from. */
-const choose = can('inventory.warehouse.view', 'inventory.product.view')
+/** Warehouse documents, the forms of sales, purchases and production, and reports need the warehouses to choose from. */
+const choose = can(
+  'inventory.warehouse.view',
+  'inventory.product.view',
+  'inventory.receipt.view',
+  'accounting.report.view',
+)
 const edit = can('inventory.warehouse.edit')
 
 export const warehouseRows: Route[] = [

@@ -82,8 +82,8 @@ interface ReadVoucher extends Omit<Voucher, 'display_description' | 'payment_num
   effective_party_type: string
 }
 
-/** The vouchers of the viewed fiscal year, optionally of one type, the latest first. */
-export function paymentList(companyId: string, type?: string): LongList<Voucher> {
+/** The vouchers of the viewed fiscal year, optionally of one type and only the visible ones, the latest first. */
+export function paymentList(companyId: string, type?: string, visible?: SqlClause): LongList<Voucher> {
   const year = getEffectiveFiscalYear(companyId)
   let balances: ReturnType<typeof computePartnerBalancesForFy> | undefined
   const withBalance = (voucher: ReadVoucher): Voucher => {
@@ -100,7 +100,7 @@ export function paymentList(companyId: string, type?: string): LongList<Voucher>
       { sql: 'payment.company_id = ?', params: [companyId] },
       buildDateColumnFyClause(year, 'payment.date'),
     ),
-    filters: [equal('payment.type', type)],
+    filters: [equal('payment.type', type), visible],
     read: (where) => readVouchers(companyId, where).map(withBalance),
     sums: voucherTotals,
   })
@@ -118,8 +118,8 @@ const voucherTotals = ({ sql, params }: SqlClause): Figures =>
 export const getPayments = (...asked: Parameters<typeof paymentList>): Voucher[] =>
   paymentList(...asked).all()
 
-export function getPayment(companyId: string, id: string): VoucherAnswer | undefined {
-  const [found] = readVouchers(companyId, { sql: 'payment.id = ?', params: [id] })
+export function getPayment(companyId: string, id: string, visible?: SqlClause): VoucherAnswer | undefined {
+  const [found] = readVouchers(companyId, and({ sql: 'payment.id = ?', params: [id] }, visible))
   if (!found) return undefined
   const side = found.effective_party_type === partyTypeOf(SIDES.sales) ? SIDES.sales : SIDES.purchases
   const party_balance = openBalance(companyId, side, found.party_id)
@@ -138,7 +138,7 @@ function answerOf({ effective_party_type, ...read }: ReadVoucher): Voucher {
   return { ...voucher, display_description: formatPaymentDescription(voucher) }
 }
 
-const PARTY_TYPE = `COALESCE(NULLIF(payment.party_type, ''),
+export const PARTY_TYPE = `COALESCE(NULLIF(payment.party_type, ''),
   CASE payment.type WHEN 'CUSTOMER_RECEIPT' THEN 'CUSTOMER' ELSE 'SUPPLIER' END)`
 
 /** SQL for a column of the customer or supplier, or of the sales or purchase invoice. A voucher never has both. */

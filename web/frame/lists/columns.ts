@@ -32,6 +32,8 @@ interface ColumnLook<Row extends object, Entry> {
   empty?: string
   /** Whether the column has a total, or the only place where it has one. */
   total?: boolean | Place
+  /** Whether the total is the same in every fiscal year, such as a number of employees. */
+  isSameInAllYears?: true
   /**
    * Whether a row counts in the total. Rows that don't, such as void documents, are printed and exported as
    * 0, so that the column adds up.
@@ -117,6 +119,7 @@ export function descriptorsFor<Row extends object>(
         label: headingIn(place, column) ?? '',
         ...number,
         total: column.total === true || column.total === place,
+        isSameInAllYears: column.isSameInAllYears,
         getValue: (row) => textIn(column, row, place),
         getRawValue: number && ((row) => summedValueIn(column, row, place)),
         formatTotal: write,

@@ -1,7 +1,14 @@
 /** Prints and exports lists, with the same rows in the same order as on screen. */
 import { counted } from '../../../core/counting.ts'
 import type { PermissionKey } from '../../../src/db/permissionCatalogue.ts'
-import { exportTable, getLocalToday, isSearching, printTable, redrawTable } from '../../engines/index.ts'
+import {
+  type ColumnDescriptor,
+  exportTable,
+  getLocalToday,
+  isSearching,
+  printTable,
+  redrawTable,
+} from '../../engines/index.ts'
 import { showToast } from '../../kit/index.ts'
 import { shownYearSuffix } from '../../shell/fiscalYear.ts'
 import { ensurePermission, hasPermission } from '../../shell/session.ts'
@@ -26,7 +33,7 @@ export async function exportModuleToExcel(moduleKey: string): Promise<void> {
   if (!list) return
   const { filenamePrefix, exportColumns: columns } = list.config
   const filename = `${filenamePrefix}_${getLocalToday()}`
-  await exportTable({ ...titlesOf(list), filename, sheetName: 'البيانات', columns, data: list.rows })
+  await exportTable({ ...titlesOf(list, columns), filename, sheetName: 'البيانات', columns, data: list.rows })
 }
 
 export async function printModuleTable(moduleKey: string): Promise<void> {
@@ -35,7 +42,7 @@ export async function printModuleTable(moduleKey: string): Promise<void> {
   const { config, rows, loaded } = list
   const columns = config.printColumns
   printTable({
-    ...titlesOf(list),
+    ...titlesOf(list, columns),
     columns,
     data: rows,
     summaryCards: config.getSummaryCards?.(rows, loaded),
@@ -71,8 +78,14 @@ async function announceWait(rows: number): Promise<void> {
   await new Promise((appeared) => setTimeout(appeared, 100))
 }
 
-function titlesOf({ config, search }: ShownList): { title: string; subtitle: string } {
+/** A list names the fiscal year on screen if its totals belong to that year. */
+function titlesOf(
+  { config, search }: ShownList,
+  columns: readonly ColumnDescriptor[],
+): { title: string; subtitle: string } {
   const filtered = isSearching(search) ? ` (مصفى حسب: "${search.text}")` : ''
-  const year = config.printColumns.some(({ total }) => total) ? shownYearSuffix() : ''
+  const year = columns.some(({ total, isSameInAllYears }) => total && !isSameInAllYears)
+    ? shownYearSuffix()
+    : ''
   return { title: config.printTitle, subtitle: config.printSubtitle + filtered + year }
 }

@@ -2,7 +2,7 @@
 import type { AccountingPeriod } from '../../../src/ledger/fiscal/periods.ts'
 import { getLocalToday } from '../../engines/index.ts'
 import { badge, type CallButton, callButton } from '../../frame/index.ts'
-import { callOnClick, type Html, html, icon, render } from '../../kit/index.ts'
+import { callOnClick, type Html, hasMember, html, icon, render } from '../../kit/index.ts'
 import { rangeOf } from '../fiscal/display.ts'
 import { formatFrequencyLabel, isUsable } from '../fiscal/rules.ts'
 import type { WorkingYear } from './workingYear.ts'
@@ -52,8 +52,11 @@ const periodStatus = (period: AccountingPeriod, isManual: boolean): Html => html
   <span>الفترة المحاسبية: <b>${period.name}</b></span>
   ${isUsable(period) ? badge('مفتوحة ✓', 'success') : badge('مغلقة', 'danger')}
   ${isManual && badge('يدوي')}
-  <button type="button" class="btn btn-sm btn-quiet" title="تغيير السنة المالية أو الفترة المحاسبية النشطة"
-    ${callOnClick('promptFiscalPeriodSelection')}>${icon('calendar')}تغيير / تعديل</button>`
+  ${
+    hasMember('promptFiscalPeriodSelection') &&
+    html`<button type="button" class="btn btn-sm btn-quiet" title="تغيير السنة المالية أو الفترة المحاسبية النشطة"
+      ${callOnClick('promptFiscalPeriodSelection')}>${icon('calendar')}تغيير / تعديل</button>`
+  }`
 
 function closedBanner({ year, activeYear }: WorkingYear): Html {
   return html`<section class="card workspace-banner" role="status">
@@ -64,6 +67,7 @@ function closedBanner({ year, activeYear }: WorkingYear): Html {
     ${
       activeYear &&
       activeYear.id !== year.id &&
+      hasMember('clearViewingFiscalYear') &&
       html`<button type="button" class="btn" ${callOnClick('clearViewingFiscalYear')}>العودة إلى السنة النشطة (${activeYear.name})</button>`
     }
   </section>`

@@ -1,6 +1,7 @@
 import { firstRecordMessage, type TabSpec, type Workspace } from '../../frame/index.ts'
 import { erpModules } from '../../shell/modules.ts'
 import { renderFiscalManagementTab } from '../fiscal/tab.ts'
+import { VIEW_KEYS } from '../trade/vouchers/kinds.ts'
 import './lists/index.ts'
 import { renderGeneralLedgerTab } from './reports/generalLedger.ts'
 import { renderTrialBalanceTab } from './reports/trialBalance.ts'
@@ -61,7 +62,7 @@ const TABS: readonly (TabSpec & { key: AccountingTab })[] = [
   {
     key: 'payments',
     label: 'سندات القبض والصرف',
-    keys: ['accounting.journal.view', 'sales.collection.view'],
+    keys: VIEW_KEYS,
     list: 'payments',
     path: 'payments',
     isOfYear: true,
@@ -71,7 +72,7 @@ const TABS: readonly (TabSpec & { key: AccountingTab })[] = [
         'سندات القبض والصرف تضمن توثيق النقدية وتحديث أرصدة العملاء والموردين بدقة.',
         { text: 'سند قبض عميل', icon: 'money', call: 'openAddCustomerReceiptModal' },
         { text: 'سند صرف مورد', icon: 'money', call: 'openAddSupplierPaymentModal' },
-        { text: 'سجل المصروفات', icon: 'document', call: 'switchAccTab', args: ['expenses'] },
+        { text: 'سجل المصروفات', icon: 'document', call: 'openExpenses' },
       ),
     failure: 'خطأ في تحميل السندات:',
   },

@@ -4,7 +4,7 @@ import { openTab, tabArea } from '../../frame/index.ts'
 import { act, callApi, failureCard, html, latest, render, reportFailure } from '../../kit/index.ts'
 import { erpModules } from '../../shell/modules.ts'
 import { currentView, handleHashChange, shownTab } from '../../shell/router.ts'
-import { type EffectiveFiscalYear, session } from '../../shell/session.ts'
+import { type EffectiveFiscalYear, session, withRight } from '../../shell/session.ts'
 import { reloadYear } from '../fiscal/changes.ts'
 import { renderFiscalPeriodSelectionScreen } from '../fiscal/selection/screen.ts'
 import { renderFiscalYearSetupScreen } from '../fiscal/setup/screen.ts'
@@ -82,4 +82,8 @@ async function syncYear(tab: AccountingTab): Promise<void> {
   await drawWorkspace(view, () => tabAfterReload(tab))
 }
 
-Object.assign(erpModules, { renderAccounting, switchAccTab })
+Object.assign(
+  erpModules,
+  { renderAccounting, switchAccTab },
+  withRight('accounting.journal.view', { openExpenses: () => switchAccTab('expenses') }),
+)

@@ -55,6 +55,13 @@ export async function setWorkingPeriod(yearId: string, periodId: string): Promis
   await openFiscalTab(yearId)
 }
 
-Object.assign(erpModules, { viewFiscalYear, clearViewingFiscalYear, setWorkingPeriod })
+Object.assign(
+  erpModules,
+  { setWorkingPeriod },
+  withRight(['accounting.account.view', 'accounting.journal.view'], {
+    viewFiscalYear,
+    clearViewingFiscalYear,
+  }),
+)
 Object.assign(erpModules, withRight('accounting.journal.edit', { setActiveFiscalYear }))
 Object.assign(erpModules, withRight('accounting.journal.create', { generatePeriodsForYear }))

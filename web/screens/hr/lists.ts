@@ -83,6 +83,7 @@ defineList<Master>({
       label: { table: 'إجمالي العاملين', print: 'الموظفون', workbook: 'عدد الموظفين' },
       type: 'quantity',
       total: true,
+      isSameInAllYears: true,
     },
     { key: 'description', label: { table: 'الوصف', workbook: 'الوصف' }, empty: '-', look: 'text-soft' },
     { key: 'is_active', label: 'الحالة', value: stateOf, cell: stateBadge },
@@ -123,6 +124,7 @@ defineList<Master>({
       label: { table: 'عدد الشاغلين', print: 'الشاغلين', workbook: 'عدد الشاغلين' },
       type: 'quantity',
       total: true,
+      isSameInAllYears: true,
     },
     {
       key: 'description',
@@ -243,7 +245,14 @@ defineList<ListedEmployee>({
       label: { table: 'المسمى الوظيفي', print: 'الوظيفة', workbook: 'المسمى الوظيفي' },
       value: jobOf,
     },
-    { key: 'basic_salary', label: 'الراتب الأساسي', type: 'money', total: true, look: 'strong text-success' },
+    {
+      key: 'basic_salary',
+      label: 'الراتب الأساسي',
+      type: 'money',
+      total: true,
+      isSameInAllYears: true,
+      look: 'strong text-success',
+    },
     {
       key: 'account_balance',
       label: { table: 'رصيد الحساب', workbook: 'رصيد الحساب' },

@@ -11,6 +11,7 @@ import { PERMISSIONS } from '../../../src/db/permissionCatalogue.ts'
 import { insertRow } from '../../../src/db/rows.ts'
 import { fillRealisticYear } from '../../../tests/demoYear.ts'
 import { ADMIN, COMPANY, openPage, startServer, type TestServer, TODAY } from '../../../tests/harness.ts'
+import { readPrintout } from '../../../tests/printouts.ts'
 import { waitForValue } from '../../../tests/waiting.ts'
 import { openWalker } from '../../../tests/walk.ts'
 import type { Member } from '../../kit/act.ts'
@@ -408,4 +409,19 @@ it('a quick check-in uses date and time in the time zone of the company', async 
   await abroad.getByRole('button', { name: 'بصمة سريعة' }).click()
   const shown = () => Promise.all(['#attendance_date', '#time'].map((field) => abroad.inputValue(field)))
   await waitForValue(shown, ['2027-01-01', '01:30'])
+})
+
+it('printed lists name the fiscal year only if their figures belong to it', async () => {
+  await server.api('POST', 'tenant/customers', { name: 'شركة الأمل' })
+  for (const [address, hasYear] of [
+    ['hr/employees', false],
+    ['hr/departments', false],
+    ['hr/positions', false],
+    ['sales/customers', true],
+  ] as const) {
+    const list = await openPage(`${server.url}/app#/${address}`, ADMIN)
+    const print = () => list.locator('.list').getByRole('button', { name: 'طباعة' }).first().click()
+    const paper = await readPrintout(list, print)
+    assert.deepEqual([address, paper.includes(`السنة المالية ${YEAR}`)], [address, hasYear])
+  }
 })

@@ -19,7 +19,14 @@ import {
 import { html } from '../../kit/index.ts'
 import { otherYearStockNote } from './newYear.ts'
 import { formatProductUnit } from './units.ts'
-import { DOCUMENT_KINDS, DOCUMENT_STATES, ITEM_TYPE_WORDS, MOVE_TYPES } from './wording.ts'
+import {
+  DOCUMENT_KINDS,
+  DOCUMENT_STATES,
+  ITEM_TYPE_WORDS,
+  MOVE_TYPES,
+  stateOf,
+  stateText,
+} from './wording.ts'
 
 /** Rounded as shown, so that the total above the list equals the sum of its rows. */
 const stockValue = ({ stock_quantity, cost_price }: ProductAnswer): number =>
@@ -333,7 +340,16 @@ defineList<ListedDocument>({
       label: { table: 'المستودع الوجهة', print: 'الوجهة', workbook: 'المستودع الوجهة' },
       empty: '-',
     },
-    { key: 'status', label: 'الحالة', words: DOCUMENT_STATES },
+    {
+      key: 'status',
+      label: 'الحالة',
+      value: (document, place) => stateText(DOCUMENT_STATES, document, place),
+      cell: (document) => {
+        const { reversal_document_number: reversal } = document
+        return html`${wordBadge(DOCUMENT_STATES, stateOf(document))}
+          ${reversal && html`<small class="cell-note">بالسند <bdi>${reversal}</bdi></small>`}`
+      },
+    },
     {
       key: 'total_amount',
       label: { table: 'إجمالي القيمة', print: 'القيمة', workbook: 'إجمالي القيمة' },

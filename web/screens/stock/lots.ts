@@ -162,10 +162,9 @@ interface Lists {
 }
 
 async function loadLists(): Promise<Lists> {
-  const warn = (message: string) => showToast(message, 'warning')
   const [products, warehouses] = await Promise.all([
-    loadRows<Product>('products', warn),
-    loadRows<Warehouse>('warehouses', warn),
+    loadRows<Product>('products'),
+    loadRows<Warehouse>('warehouses'),
   ])
   return { products: inUse(products), warehouses: inUse(warehouses) }
 }

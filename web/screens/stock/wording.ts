@@ -1,5 +1,6 @@
 /** The words for the codes of stock records, in lists, on paper and in workbooks. */
-import type { Tone, Words } from '../../frame/index.ts'
+import type { ListedDocument } from '../../../src/stock/documents/documents.ts'
+import { type Place, type Tone, type Words, wordFor } from '../../frame/index.ts'
 
 /** Has no `other` word, so that an unknown kind shows its code instead of a wrong name. */
 export const DOCUMENT_KINDS: Words = {
@@ -15,6 +16,18 @@ export const DOCUMENT_STATES: Words = {
   APPROVED: { text: 'معتمد', tone: 'info' },
   POSTED: { table: 'مرحل ومقيد بالدفاتر', print: 'مرحل', workbook: 'مرحل ومقيد', tone: 'success' },
   CANCELLED: { table: 'معكوس/ملغي', print: 'ملغي', workbook: 'معكوس/ملغي', tone: 'danger' },
+}
+
+type Reversible = Pick<ListedDocument, 'status' | 'reversal_document_number'>
+
+/** The state to show. A reversed document is stored as posted. */
+export const stateOf = ({ status, reversal_document_number }: Reversible): string =>
+  reversal_document_number ? 'CANCELLED' : status
+
+/** The label of the state, with the number of the document that has reversed this one. */
+export function stateText(words: Words, document: Reversible, place: Place): string {
+  const { reversal_document_number: reversal } = document
+  return wordFor(words, stateOf(document), place) + (reversal ? ` بالسند ${reversal}` : '')
 }
 
 export const ITEM_TYPES = {

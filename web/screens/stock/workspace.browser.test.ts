@@ -316,7 +316,7 @@ it("shows today's stock in a count, whatever fiscal year the company works in", 
   await press('إلغاء')
 })
 
-it('shows the ledger of the viewed fiscal year to a user without the right to see fiscal years', async () => {
+it('shows a seller the ledger of the viewed fiscal year, and lets him choose another', async () => {
   const { data } = await server.api<FiscalYear[]>('GET', 'tenant/fiscal-years')
   const old = data.find(({ start_date }) => start_date === '2026-01-01')
   for (const act of ['close', 'view']) await server.api('POST', `tenant/fiscal-years/${old?.id}/${act}`)
@@ -328,5 +328,6 @@ it('shows the ledger of the viewed fiscal year to a user without the right to se
   await seller.getByText('إجمالي الحركات المسجلة في الفترة').waitFor()
   const shown = ['#ledger-from', '#ledger-to'].map((day) => seller.inputValue(day))
   assert.deepEqual(await Promise.all(shown), ['2026-01-01', '2026-12-31'])
-  await waitForValue(() => seller.locator('#ledger-year').innerText(), old?.name)
+  await seller.locator('#ledger-year').selectOption({ label: 'سنة 2027 ★' })
+  await waitForValue(() => seller.inputValue('#ledger-from'), '2027-01-01')
 })

@@ -6,6 +6,7 @@ import { moneyText } from '../../../engines/index.ts'
 import { badge, callButton, defineList, type RowAction, textWithNote } from '../../../frame/index.ts'
 import { callOnClick, type Html, hasMember, html } from '../../../kit/index.ts'
 import { currentNameText, namesText } from '../../trade/currentName.ts'
+import { mayVoid } from '../../trade/vouchers/kinds.ts'
 
 const isReceipt = ({ type }: Voucher): boolean => type === 'CUSTOMER_RECEIPT'
 
@@ -45,7 +46,7 @@ defineList<Voucher>({
     paid: { label: 'المدفوع', of: amountMoved('out') },
   },
   extraHeaderButtons: () => html`
-    <button type="button" class="btn" ${callOnClick('switchAccTab', 'expenses')}>سجل المصروفات</button>
+    ${callButton({ text: 'سجل المصروفات', icon: 'document', call: 'openExpenses' })}
     ${callButton({ text: 'سند قبض', icon: 'money', call: 'openAddCustomerReceiptModal', isMain: true })}
     ${callButton({ text: 'سند صرف', icon: 'money', call: 'openAddSupplierPaymentModal' })}`,
   columns: [
@@ -125,7 +126,7 @@ function actionsOf(payment: Voucher): (RowAction | false)[] {
       call: 'openPrintPaymentVoucher',
       args: [payment.id],
     },
-    !isVoid(payment) && {
+    mayVoid(payment) && {
       text: 'إلغاء',
       icon: 'close',
       tone: 'danger',

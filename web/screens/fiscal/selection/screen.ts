@@ -22,7 +22,7 @@ import {
 } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
 import { currentView } from '../../../shell/router.ts'
-import { type EffectiveFiscalYear, session } from '../../../shell/session.ts'
+import { type EffectiveFiscalYear, session, withRight } from '../../../shell/session.ts'
 import { reloadYear } from '../changes.ts'
 import {
   confirmSelection,
@@ -236,4 +236,8 @@ const yearChosen = ({ currentTarget }: ActEvent<'change'>) =>
 const periodChosen = ({ currentTarget }: ActEvent<'change'>) =>
   choosePeriod((currentTarget as HTMLSelectElement).value)
 
-Object.assign(erpModules, { renderFiscalPeriodSelectionScreen, promptFiscalPeriodSelection })
+Object.assign(
+  erpModules,
+  { renderFiscalPeriodSelectionScreen },
+  withRight(['accounting.journal.view', 'accounting.account.view'], { promptFiscalPeriodSelection }),
+)

@@ -24,7 +24,6 @@ import {
   statusCard,
 } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
-import { hasPermission } from '../../../shell/session.ts'
 import { periodFields, queryOf, readPeriod } from '../../accounting/reports/parts.ts'
 import { rangeText } from '../../fiscal/display.ts'
 import { auditPanel, balanceBanner } from './audit.ts'
@@ -70,9 +69,7 @@ async function renderTrialBalanceReport(view: HTMLElement): Promise<void> {
   else render(place, failureCard(answer, act('click', reloadReport), 'تعذر تحميل تقرير ميزان المراجعة'))
 }
 
-/** Skipped without the right, because the server records every refused request. */
 async function loadYears(): Promise<void> {
-  if (!hasPermission('accounting.account.view', 'accounting.journal.view')) return
   const answer = await callApi<FiscalYear[]>('GET', 'tenant/fiscal-years')
   if (answer.ok) years = answer.data
 }

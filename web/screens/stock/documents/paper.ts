@@ -3,9 +3,18 @@ import { safeFileName } from '../../../../core/text.ts'
 import type { WarehouseDocument } from '../../../../src/stock/documents/documents.ts'
 import { costText, moneyText, openReportPreview } from '../../../engines/index.ts'
 import { numberText, wordFor } from '../../../frame/index.ts'
-import { a4Document, companyBlock, factCard, html, printedHeading, signatureRow } from '../../../kit/index.ts'
+import {
+  a4Document,
+  bidi,
+  companyBlock,
+  factCard,
+  html,
+  printedHeading,
+  signatureRow,
+} from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
 import { session } from '../../../shell/session.ts'
+import { stateText } from '../wording.ts'
 import { documentLines } from './lines.ts'
 import { loadDocument } from './view.ts'
 import { KIND_WORDS, STATE_WORDS } from './wording.ts'
@@ -19,7 +28,7 @@ async function printWarehouseDocument(id: string): Promise<void> {
 }
 
 export function warehousePaper(document: WarehouseDocument): string {
-  const { document_number: number, doc_type, status, reason, notes } = document
+  const { document_number: number, doc_type, reason, notes } = document
   const { lines, quantity } = documentLines(document)
   const kind = wordFor(KIND_WORDS, doc_type, 'print')
   const now = new Date()
@@ -28,7 +37,7 @@ export function warehousePaper(document: WarehouseDocument): string {
     css: CSS,
     body: html`<header class="print-header">
         ${companyBlock(session.currentCompany)}
-        <div>${printedHeading(kind)}<div>رقم السند: <b><bdi>${number}</bdi></b></div><div>الحالة: ${wordFor(STATE_WORDS, status, 'print')}</div></div>
+        <div>${printedHeading(kind)}<div>رقم السند: <b><bdi>${number}</bdi></b></div><div>الحالة: ${bidi(stateText(STATE_WORDS, document, 'print'))}</div></div>
       </header>
       <div class="print-row">${factCard('بيانات السند', {
         'تاريخ السند:': document.document_date || '-',

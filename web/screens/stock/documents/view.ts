@@ -26,6 +26,7 @@ import { withRight } from '../../../shell/session.ts'
 import { assertFiscalYearModifiable } from '../../fiscal/model.ts'
 import { type InventoryTab, stockChanged } from '../changes.ts'
 import { correctionButton, loadOpeningGoods } from '../products/opening.ts'
+import { stateOf } from '../wording.ts'
 import { documentLines } from './lines.ts'
 import { KIND_WORDS, STATE_WORDS } from './wording.ts'
 
@@ -49,7 +50,7 @@ async function openViewWarehouseDocModal(id: string): Promise<void> {
   void openModal(
     html`${modalHeader({ title: `تفاصيل السند المخزني: ${document.document_number}`, sign: 'inventory' })}
       <div class="modal-body">
-        <div class="invoice-marks">${wordBadge(KIND_WORDS, document.doc_type)} ${wordBadge(STATE_WORDS, document.status)}</div>
+        <div class="invoice-marks">${wordBadge(KIND_WORDS, document.doc_type)} ${wordBadge(STATE_WORDS, stateOf(document))}</div>
         ${facts(document)}
         ${linesTable(document)}
       </div>
@@ -59,7 +60,7 @@ async function openViewWarehouseDocModal(id: string): Promise<void> {
 }
 
 function facts(document: WarehouseDocument): Html {
-  const { posted_by_name: poster, posted_at, reversal_document_id: reversal } = document
+  const { posted_by_name: poster, posted_at, reversal_document_number: reversal } = document
   return html`<dl class="facts">
       ${fact('تاريخ السند:', document.document_date)}
       ${fact('المستودع المصدر:', document.source_warehouse_name || '—')}

@@ -29,7 +29,7 @@ import {
   summaryCards,
 } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
-import { hasPermission, session } from '../../../shell/session.ts'
+import { session } from '../../../shell/session.ts'
 import { queryOf } from '../../accounting/reports/parts.ts'
 
 type Ledger = Awaited<ReturnType<typeof getProductLedger>>
@@ -57,13 +57,8 @@ let shown: ShownLedger | undefined
 const currentYear = (): Year | undefined =>
   session.currentEffectiveFiscalYear ?? session.currentActiveFiscalYear ?? undefined
 
-/**
- * Asks for the list of fiscal years only with the right to see it, because the server logs refused requests as
- * violations.
- */
 async function loadYears(): Promise<{ years: Year[]; current: Year | undefined }> {
   const own = currentYear()
-  if (!hasPermission('accounting.account.view', 'accounting.journal.view')) return { years: [], current: own }
   const [years, status] = await Promise.all([
     loadRows<Year>('fiscal-years'),
     callApi<{ effectiveFiscalYear: Year | null }>('GET', 'tenant/fiscal-years/status'),

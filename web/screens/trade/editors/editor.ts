@@ -224,11 +224,10 @@ interface Lists {
 
 /** Loads what the form offers. A stored invoice keeps its product and warehouse even if they are no longer in use. */
 async function loadLists(side: Side, stored?: InvoiceAnswer): Promise<Lists> {
-  const warn = (message: string) => showToast(message, 'warning')
   const [parties, products, warehouses] = await Promise.all([
-    loadRows<Party>(SIDES[side].paths.parties, warn),
-    loadRows<Product>('products', warn),
-    loadRows<Warehouse>('warehouses', warn),
+    loadRows<Party>(SIDES[side].paths.parties),
+    loadRows<Product>('products'),
+    loadRows<Warehouse>('warehouses'),
   ])
   const goods = stored?.lines.map(({ product_id }) => product_id) ?? []
   return {

@@ -1,16 +1,22 @@
 /** The texts, rights and fields in which receipts and payments differ, and the words for their states. */
-import { UNPAID_INVOICE } from '../../../../core/invoiceStates.ts'
+import { isVoid, UNPAID_INVOICE } from '../../../../core/invoiceStates.ts'
 import { findPaymentMethod, PAYMENT_METHODS, SUPPLIER_METHODS } from '../../../../core/paymentMethods.ts'
 import type { PermissionKey } from '../../../../src/db/permissionCatalogue.ts'
 import type { Voucher } from '../../../../src/trading/vouchers/reading.ts'
 import { type Words, wordFor } from '../../../frame/index.ts'
+import { hasPermission } from '../../../shell/session.ts'
 import { remainingOf, returnedOf } from '../lists/state.ts'
 import type { Side } from '../sides.ts'
 
 export type VoucherType = Voucher['type']
 
 /** The rights to see vouchers, and to void some of them, as the server checks them. Any one of them is enough. */
-export const VIEW_KEYS: readonly PermissionKey[] = ['accounting.journal.view', 'sales.collection.view']
+export const VIEW_KEYS: readonly PermissionKey[] = [
+  'accounting.journal.view',
+  'sales.collection.view',
+  'purchasing.invoice.post',
+  'purchasing.invoice.cancel',
+]
 export const CANCEL_KEYS: readonly PermissionKey[] = [
   'accounting.journal.cancel',
   'sales.collection.delete',
@@ -144,6 +150,17 @@ export function restOfInvoice(voucher: Voucher): Record<'returned' | 'remaining'
  */
 export const concernsCustomer = (voucher: Pick<Voucher, 'type' | 'party_type'>): boolean =>
   voucher.party_type === 'CUSTOMER' || (voucher.party_type !== 'SUPPLIER' && isReceipt(voucher))
+
+/**
+ * Whether the user may void this voucher: sellers may void those of customers, and buyers those of suppliers. Money paid
+ * to another account, such as wages, is not theirs.
+ */
+export function mayVoid(voucher: Voucher): boolean {
+  const { party_id: party, target_account_id: account } = voucher
+  const own = concernsCustomer(voucher) ? 'sales.collection.delete' : 'purchasing.invoice.cancel'
+  const isOfSide = isReceipt(voucher) || !account || (party !== null && party !== account)
+  return !isVoid(voucher) && hasPermission('accounting.journal.cancel', ...(isOfSide ? ([own] as const) : []))
+}
 
 export const partyLabel = (voucher: Pick<Voucher, 'type' | 'party_type'>): string =>
   concernsCustomer(voucher) ? 'اسم العميل:' : 'اسم المورد:'

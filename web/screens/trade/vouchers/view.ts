@@ -1,5 +1,4 @@
 /** Shows a receipt or a payment, and voids it. */
-import { isVoid } from '../../../../core/invoiceStates.ts'
 import { formatPaymentDescription } from '../../../../core/paymentDescription.ts'
 import type { Voucher, VoucherAnswer } from '../../../../src/trading/vouchers/reading.ts'
 import { formatMovementDateTime, moneyText } from '../../../engines/index.ts'
@@ -27,6 +26,7 @@ import {
   concernsCustomer,
   invoiceStatusOf,
   isReceipt,
+  mayVoid,
   methodLabel,
   partyLabel,
   restOfInvoice,
@@ -82,7 +82,7 @@ async function openViewPaymentModal(id: string): Promise<void> {
       </div>
       <footer class="modal-footer">
         ${cancelButton('إغلاق')}
-        ${!isVoid(voucher) && hasMember('openVoidPaymentModal') && html`<button type="button" class="btn btn-quiet text-danger" ${callOnClick('openVoidPaymentModal', id, numberOf(voucher), voucher.date)}>${icon('close')}إلغاء السند</button>`}
+        ${mayVoid(voucher) && html`<button type="button" class="btn btn-quiet text-danger" ${callOnClick('openVoidPaymentModal', id, numberOf(voucher), voucher.date)}>${icon('close')}إلغاء السند</button>`}
         <button type="button" class="btn" ${callOnClick('openPrintPaymentVoucher', id)}>${icon('print')}طباعة إيصال السند</button>
       </footer>`,
     'modal-lg',
