@@ -81,6 +81,7 @@ export const FIELD_MAP: Dictionary = dictionary({
   reversed_at: 'تاريخ العكس',
   closed_at: 'تاريخ الإغلاق',
   completed_at: 'تاريخ الاكتمال',
+  ended_on: 'يوم الإقفال أو الإلغاء',
   released_at: 'تاريخ الإصدار للتشغيل',
   started_at: 'تاريخ بدء التشغيل',
   received_at: 'تاريخ الاستلام',

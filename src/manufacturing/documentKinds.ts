@@ -35,8 +35,10 @@ registerDocumentKinds({
   entries: Object.keys(MOVES),
   list: 'automated',
   moves: MOVES,
-  // A cancelled order has taken all of its material back.
-  undoes: "IIF(status = 'CANCELLED', id, NULL)",
+  // A cancelled order has taken all of its material back, so its moves count as never written. If they lie in
+  // several years, each of them counts, because every year has its own stock.
+  undoes: `IIF(status = 'CANCELLED' AND 1 >= (SELECT COUNT(DISTINCT fiscal_year_id) FROM stock_moves moved
+    WHERE moved.company_id = document.company_id AND moved.reference_id = document.id), id, NULL)`,
   isUnbooked: (companyId) => !postsManufacturing(companyId),
   bringsGoods: {
     as: ['PRODUCTION_ORDER', 'PRODUCTION', 'FINISHED_GOODS_RECEIPT'],

@@ -130,6 +130,11 @@ export interface ProductionOrder {
   started_at: string | null
   completed_at: string | null
   cancelled_at: string | null
+  /**
+   * The business date on which the order was closed or cancelled. `completed_at` and `cancelled_at` are times
+   * of entry.
+   */
+  ended_on: string | null
   cancelled_by: string | null
   cancellation_reason: string | null
   created_at: string

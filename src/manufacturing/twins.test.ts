@@ -7,6 +7,7 @@ import assert from 'node:assert/strict'
 import { it } from 'node:test'
 import { round } from '../../core/numbers.ts'
 import { assertBooksAgree, assertStockAgrees } from '../../tests/books.ts'
+import { addYear } from '../../tests/fiscal.ts'
 import { COMPANY, ctxOf } from '../../tests/harness.ts'
 import { pick, randomBelow } from '../../tests/random.ts'
 import { addOrder, STORE } from '../../tests/workshop.ts'
@@ -41,6 +42,7 @@ const STEPS = 20
 const ctx = ctxOf()
 const { sales, purchases } = SIDES
 generateFiscalYearPeriods(ctx, 'fy_2026')
+addYear(2027)
 settings.write(COMPANY, 'allow_negative_stock', 'true', 'inventory')
 
 /** Usual purchase prices, and the components of manufactured goods. */
@@ -113,7 +115,12 @@ function newWorkshop(): Workshop {
 }
 
 const TODAY = 15
-const dayOf = (day: number): string => `2026-03-${String(day).padStart(2, '0')}`
+/** The first day of the next fiscal year. */
+const NEW_YEAR = 32
+const dayOf = (day: number): string => {
+  const [month, date] = day < NEW_YEAR ? ['2026-03', day] : ['2027-01', day - NEW_YEAR + 1]
+  return `${month}-${String(date).padStart(2, '0')}`
+}
 /** A reversal cannot be dated before its original. */
 const undoingDay = ({ day }: Operation): string => dayOf(Math.max(day, TODAY))
 const orderOf = ({ orders }: Workshop, act: Operation): string => orders[act.order] as string
@@ -200,6 +207,7 @@ const KINDS = {
       void reverseFinishedGoodsReceipt(ctx, orderOf(shop, act), { date: undoingDay(act) }),
   },
   close: { write: (shop, act) => closeProductionOrder(ctx, orderOf(shop, act), { date: dayOf(act.day) }) },
+  cancel: { write: (shop, act) => cancelProductionOrder(ctx, orderOf(shop, act), { date: dayOf(act.day) }) },
 } satisfies Record<string, Kind>
 
 const latestMove = (productId: string): string =>
@@ -298,9 +306,13 @@ function change(
   return without([act])
 }
 
-const FIGURES = `SELECT TOTAL(IIF(code LIKE '123%' AND is_posting, balance, 0)) AS goods,
-  TOTAL(IIF(code = '1250', balance, 0)) AS inProgress,
-  TOTAL(CASE type WHEN 'REVENUE' THEN balance WHEN 'EXPENSE' THEN -balance END) AS profit FROM accounts`
+const FIGURES = `SELECT TOTAL(IIF(code LIKE '123%', amount, 0)) AS goods,
+  TOTAL(IIF(code = '1250', amount, 0)) AS inProgress,
+  TOTAL(IIF(type IN ('REVENUE', 'EXPENSE'), -amount, 0)) AS profit,
+  TOTAL(IIF(code LIKE '123%' AND date < '2027', amount, 0)) AS goodsOfFirstYear,
+  TOTAL(IIF(type IN ('REVENUE', 'EXPENSE') AND date < '2027', -amount, 0)) AS profitOfFirstYear
+  FROM (SELECT account.code, account.type, date, debit - credit AS amount FROM journal_lines
+    JOIN journal_entries entry ON entry.id = entry_id JOIN accounts account ON account.id = account_id)`
 
 /** Cost of sales of a product: its stock moves and their later cost changes. */
 const COST_OF_SALES = `SELECT TOTAL(cost) AS cost FROM (
@@ -340,7 +352,7 @@ function outcomeOf(runOperations: (shop: Workshop) => void): Record<string, numb
 
 /** Figures shown in the costing tab and in the production reports. */
 const SHOWN_OF_ORDER = [
-  'actualMaterialCost',
+  'actualDirectMaterialCost',
   'actualScrapCost',
   'totalActualProductionCost',
   'wipValue',
@@ -418,6 +430,48 @@ it('counts by hand give the same result if late documents and movements explain 
     assertTwins(outcome, twin, mixed)
   }
 })
+
+it('purchases corrected after New Year reach orders that ended short or were cancelled since', () => {
+  for (let history = 1; history <= HISTORIES; history++) {
+    const orders = [2, 3, 4].flatMap(endingNextYear)
+    const bought = MATERIALS.map(
+      (good): Operation => ({
+        ...act('buy', good, 100),
+        day: 2 + randomBelow(TODAY - 2),
+        priceFactor: pick([0.5, 2]),
+      }),
+    )
+    const outcome = outcomeOf((shop) => {
+      for (const act of [...INITIAL_OPERATIONS, ...orders]) write(shop, act)
+      for (const act of bought) {
+        const { ids } = write(shop, { ...act, priceFactor: 10 })
+        updateInvoice(ctx, purchases, ids[0] ?? '', invoice(purchases, shop, act))
+      }
+    })
+    assertTwins(outcome, outcomeOf(inOrder([...INITIAL_OPERATIONS, ...bought, ...orders])), [
+      ...bought,
+      ...orders,
+    ])
+  }
+})
+
+/** Materials issued to an order in March, and how the order ended in January. */
+function endingNextYear(order: number): Operation[] {
+  const [[material]] = needsOf(madeBy({ order })) as [[Good, number]]
+  const at = (day: number, kind: Operation['kind'], quantity = 1, good: Good = material): Operation => ({
+    ...act(kind, good, quantity, order),
+    day,
+  })
+  return [
+    at(TODAY, 'issue', 1 + randomBelow(6)),
+    ...pick([
+      [at(NEW_YEAR, 'receive', 2), at(NEW_YEAR, 'close')],
+      [at(TODAY, 'receive', 2), at(NEW_YEAR, 'close')],
+      [at(NEW_YEAR, 'scrap'), at(NEW_YEAR, 'cancel')],
+      [at(TODAY, 'give back'), at(NEW_YEAR, 'cancel')],
+    ]),
+  ]
+}
 
 it('a count by hand of a manufactured product causes no gain, even if its bill now gives another cost', () => {
   const { profit } = outcomeOf((shop) => {

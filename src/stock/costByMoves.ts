@@ -339,9 +339,10 @@ function productionRules(
   const isIssue = rule === 'production' && change < 0
   const takesCost =
     rule === 'productBack' || (isIssue && (isSaid ?? PRICED_BY_EARLIER_VERSION) === PRICED_BY_EARLIER_VERSION)
+  const takenBy = isIssue && !isSaid ? document : null
   if (isCancelled && (isIssue || rule === 'materialBack'))
-    return { document, undone: isIssue ? null : document, takenBy: null, takesCost }
-  return { document: id, undone: undoes, takenBy: isIssue && !isSaid ? document : null, takesCost }
+    return { document, undone: isIssue ? null : document, takenBy, takesCost }
+  return { document: id, undone: undoes, takenBy, takesCost }
 }
 
 /**

@@ -91,6 +91,7 @@ import { v175 } from './175_moves_by_one_index.ts'
 import { v181 } from './181_costs_of_sold_goods.ts'
 import { v182 } from './182_entries_that_repeat_a_year.ts'
 import { v183 } from './183_places_of_purchase_discounts.ts'
+import { v186 } from './186_ends_of_orders.ts'
 
 export interface Migration {
   version: number
@@ -195,4 +196,5 @@ export const MIGRATIONS: readonly Migration[] = [
   v181,
   v182,
   v183,
+  v186,
 ]

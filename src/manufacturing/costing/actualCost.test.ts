@@ -9,6 +9,7 @@ import { addBill, addOrder, BAG, BREAD, FLOUR, SALT, SHOP, stockUp } from '../..
 import { db } from '../../db/connections.ts'
 import { setProductCost } from '../../stock/cost.ts'
 import { getProduct } from '../../stock/products/products.ts'
+import { recordProductionCostAllocation } from '../orders/costs.ts'
 import { issueMaterialsToProduction } from '../orders/issue.ts'
 import { releaseProductionOrder } from '../orders/lifecycle.ts'
 import { getProductionOrders, requireProductionOrder } from '../orders/orders.ts'
@@ -153,4 +154,25 @@ it('the actual cost is the same in the order, the order list, the reports and th
     assert.deepEqual(found, Array(found.length).fill(expected), what)
   assert.ok(ledger.lost > 0 && ledger.goods > 0 && ledger.wip > ledger.goods)
   assertBooksAgree()
+})
+
+it('the scrap report shows the whole expense of an order that ended short, and each loss once', async () => {
+  const allocate = (amount: number) => (id: string) =>
+    recordProductionCostAllocation(ctx, id, { costType: 'SCRAP', amount })
+  const scrapFlour = (id: string) => recordScrapAndLoss(ctx, id, { productId: FLOUR, quantity: 4 })
+  const recorded: Record<string, ((id: string) => unknown)[]> = {
+    'not at all': [],
+    'as a quantity of a material': [scrapFlour],
+    'as an amount': [allocate(30)],
+    'in both ways': [scrapFlour, allocate(30)],
+  }
+  const bread = addBill()
+  for (const [how, records] of Object.entries(recorded)) {
+    const { id } = releaseProductionOrder(ctx, addOrder(bread, 100).id)
+    issueMaterialsToProduction(ctx, id, {})
+    for (const record of records) record(id)
+    receiveFinishedGoods(ctx, id, { quantity: 60, isFinalReceipt: true })
+    const { summary } = await getReport('7', openRun(COMPANY, readFilters({ orderId: id })))
+    assert.equal((summary as Row).totalFinancialLoss, booked(id, '311005'), how)
+  }
 })

@@ -264,26 +264,26 @@ describe('the costing of an order', () => {
     const id = order()
     issued(id)
     const cost = costOf(id)
-    const {
-      direct_materials_cost,
-      packaging_cost,
-      scrap_cost,
-      direct_labor_cost,
-      manufacturing_overhead_cost,
-    } = cost
-    assert.deepEqual(
-      [direct_materials_cost, packaging_cost, scrap_cost, direct_labor_cost, manufacturing_overhead_cost],
-      [20, 10, 2, 40, 20],
-    )
-    assert.deepEqual([cost.plannedTotalCost, cost.actualTotalCost, cost.totalVariance], [92, 92, 0])
-    assert.deepEqual([cost.plannedUnitCost, cost.actualUnitCost], [4.6, 0])
+    // Some of these names are used only by readers of answers.
+    assert.partialDeepStrictEqual(cost, {
+      direct_materials_cost: 20,
+      packaging_cost: 10,
+      scrap_cost: 2,
+      direct_labor_cost: 40,
+      manufacturing_overhead_cost: 20,
+      plannedTotalCost: 92,
+      actualTotalCost: 92,
+      totalVariance: 0,
+      plannedUnitCost: 4.6,
+      actualUnitCost: 0,
+    })
     assert.deepEqual(
       [cost.costStatus, cost.laborStatus, cost.overheadStatus, cost.packagingStatus],
       ['IN_PROGRESS', 'RECORDED', 'ALLOCATED', 'RECORDED'],
     )
     assert.equal(cost.materialComponents[0]?.goodConsumedQty, 10)
     updateRow('production_orders', id, { produced_quantity: 18 })
-    assert.equal(costOf(id).actualUnitCost, 5.1111)
+    assert.equal(costOf(id).costPerGoodFinishedUnit, 5.1111)
   })
 
   const cases: [string, Row, Row, number, number][] = [
@@ -321,9 +321,9 @@ describe('the costing of an order', () => {
       ['RENT', 900],
     ] as const)
       allocate(id, type, amount)
-    const { actualLaborCost, actualMachineCost, actualOverheadCost, costAllocations } = costOf(id)
+    const { actualLaborCost, actualMachineCost, actualTotalOverheadCost, costAllocations } = costOf(id)
     assert.deepEqual(
-      [actualLaborCost, actualMachineCost, actualOverheadCost, costAllocations.length],
+      [actualLaborCost, actualMachineCost, actualTotalOverheadCost, costAllocations.length],
       [105, 7, 7, 4],
     )
     allocate(id, 'LABOR', -105)
@@ -332,10 +332,10 @@ describe('the costing of an order', () => {
 
   it('keeps the total unchanged by recovered scrap', () => {
     const id = order()
-    const before = costOf(id).actualTotalCost
+    const before = costOf(id).totalActualProductionCost
     allocate(id, 'SCRAP', -30)
-    const { recoverableScrapCost, actualScrapCost, actualTotalCost } = costOf(id)
-    assert.deepEqual([recoverableScrapCost, actualScrapCost, actualTotalCost], [30, 30, before])
+    const { recoverableScrapCost, actualScrapCost, totalActualProductionCost } = costOf(id)
+    assert.deepEqual([recoverableScrapCost, actualScrapCost, totalActualProductionCost], [30, 30, before])
   })
 
   it('refuses orders that are missing or belong to another company', () => {

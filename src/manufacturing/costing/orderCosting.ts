@@ -55,7 +55,7 @@ const PRODUCING: readonly ProductionOrderStatus[] = ['PARTIALLY_COMPLETED', 'COM
 export function costOrder(input: OrderCostingInput) {
   const materials = classifyMaterials(input)
   return {
-    ...costFigures(input, materials),
+    ...withAnswerNames(costFigures(input, materials)),
     materialComponents: costMaterials(input, materials),
     costAllocations: input.allocations,
   }
@@ -73,8 +73,8 @@ export const classifyMaterials = ({ order, plan, issues, scrapLogs, allocations 
   classifyOrderMaterialIssues(order, plan, issues, scrapLogs, sumAllocations(allocations).get('SCRAP'))
 
 /**
- * The figures without materials and allocations, for lists. Everything is computed from unrounded values and
- * rounded once in the result.
+ * The figures without materials and allocations, each under one name. Everything is computed from unrounded
+ * values and rounded once in the result.
  */
 export function costFigures(input: OrderCostingInput, materials = classifyMaterials(input)) {
   const { order, decimals } = input
@@ -105,6 +105,8 @@ export function costFigures(input: OrderCostingInput, materials = classifyMateri
   }
   const plannedTotal = totalOf(planned)
   const actualTotal = Math.max(0, totalOf(actual) - materials.recoverableScrap)
+  // Scrap recorded as an amount adds no cost: it is a part of what the issued materials cost.
+  const spent = totalOf({ ...actual, scrap: materials.materialIssuesScrapCost })
   const variance = {
     material: actual.material - planned.material,
     packaging: actual.packaging - planned.packaging,
@@ -122,7 +124,6 @@ export function costFigures(input: OrderCostingInput, materials = classifyMateri
   const plannedUnitCost = plannedTotal / target
   const actualUnitCost = unitCostOf(input, actualTotal)
   const [costStatus, costStatusLabel] = COST_STATUSES[order.status] ?? COST_STATUSES.DRAFT
-  const outputUnit = order.bom_output_unit || 'kg'
   return {
     orderId: order.id,
     orderNumber: order.order_number,
@@ -132,23 +133,13 @@ export function costFigures(input: OrderCostingInput, materials = classifyMateri
     costStatus,
     costStatusLabel,
     bomVersion: order.bom_version,
-    bomOutputUnit: outputUnit,
-    bom_output_unit: outputUnit,
+    bomOutputUnit: order.bom_output_unit || 'kg',
     targetQuantity: target,
     producedQuantity: produced,
-    actualGoodOutput: produced,
     rejectedQuantity: input.received.rejected,
     yieldPercentage: (produced / target) * 100,
 
-    direct_materials_cost: money(actual.material),
-    scrap_cost: money(actual.scrap),
-    direct_labor_cost: money(actual.labor),
-    manufacturing_overhead_cost: money(actual.overhead),
-    packaging_cost: money(actual.packaging),
-    other_costs: money(actual.other),
-
     plannedDirectMaterialCost: money(planned.material),
-    plannedMaterialCost: money(planned.material),
     plannedPackagingCost: money(planned.packaging),
     plannedScrapCost: money(planned.scrap),
     plannedMaterialWithPackaging: money(planned.material + planned.packaging),
@@ -156,34 +147,24 @@ export function costFigures(input: OrderCostingInput, materials = classifyMateri
     plannedOverheadCost: money(planned.overhead),
     plannedOtherDirectCost: 0,
     plannedTotalCost: money(plannedTotal),
-    plannedProductionCost: money(plannedTotal),
-    plannedCost: money(plannedTotal),
     plannedUnitCost: round(plannedUnitCost, 4),
     estimatedBomMaterialCost: money(planned.material + planned.packaging + planned.scrap),
 
     actualDirectMaterialCost: money(actual.material),
-    actualMaterialCost: money(actual.material),
     actualPackagingCost: money(actual.packaging),
     actualMaterialWithPackaging: money(actual.material + actual.packaging),
     actualLaborCost: money(actual.labor),
     actualMachineCost: money(machine),
-    actualOverheadCost: money(actual.overhead),
     actualTotalOverheadCost: money(actual.overhead),
     actualOtherDirectCost: money(actual.other),
     actualScrapCost: money(actual.scrap),
     recoverableScrapCost: money(materials.recoverableScrap),
     abnormalScrapCost: money(materials.abnormalScrap),
     totalActualProductionCost: money(actualTotal),
-    actualTotalCost: money(actualTotal),
-    actualCost: money(actualTotal),
-    netCapitalizedCost: money(actualTotal),
     additionalProductionCosts: money(Math.max(0, actualTotal - actual.material)),
-    actualUnitCost: round(actualUnitCost, 4),
     costPerGoodFinishedUnit: round(actualUnitCost, 4),
-    costPerGoodUnit: round(actualUnitCost, 4),
-    costPerUnit: round(actualUnitCost, 4),
     wipValue: money(order.wip_cost),
-    lostCost: money(lostCostOf(input, actualTotal + materials.recoverableScrap, allocated.get('SCRAP'))),
+    lostCost: money(lostCostOf(input, spent, allocated.get('SCRAP'))),
 
     materialVariance: money(variance.material),
     packagingVariance: money(variance.packaging),
@@ -192,9 +173,6 @@ export function costFigures(input: OrderCostingInput, materials = classifyMateri
     otherDirectVariance: money(variance.other),
     scrapVariance: money(variance.scrap),
     costVariance: money(variance.total),
-    varianceCost: money(variance.total),
-    totalVariance: money(variance.total),
-    costVariancePercentage: round(variancePercentage, PERCENT_DECIMALS),
     variancePercentage: round(variancePercentage, PERCENT_DECIMALS),
     plannedScrapQuantity: round(materials.plannedScrapQuantity, 4),
     actualScrapQuantity: round(materials.actualScrapQuantity, 4),
@@ -236,6 +214,51 @@ export function costFigures(input: OrderCostingInput, materials = classifyMateri
       difference: round(actualUnitCost - plannedUnitCost, 4),
     },
   }
+}
+
+/**
+ * Adds the further names under which answers give some figures. They are for other programs that read answers;
+ * the type leaves them out, so that this program uses one name for each figure.
+ */
+export function withAnswerNames(figures: ProductionOrderFigures): ProductionOrderFigures {
+  const {
+    bomOutputUnit,
+    producedQuantity,
+    plannedDirectMaterialCost,
+    plannedTotalCost,
+    actualDirectMaterialCost,
+    actualTotalOverheadCost,
+    totalActualProductionCost,
+    costPerGoodFinishedUnit,
+    costVariance,
+    variancePercentage,
+  } = figures
+  const answer = {
+    ...figures,
+    bom_output_unit: bomOutputUnit,
+    actualGoodOutput: producedQuantity,
+    plannedMaterialCost: plannedDirectMaterialCost,
+    plannedProductionCost: plannedTotalCost,
+    plannedCost: plannedTotalCost,
+    direct_materials_cost: actualDirectMaterialCost,
+    actualMaterialCost: actualDirectMaterialCost,
+    packaging_cost: figures.actualPackagingCost,
+    scrap_cost: figures.actualScrapCost,
+    direct_labor_cost: figures.actualLaborCost,
+    manufacturing_overhead_cost: actualTotalOverheadCost,
+    actualOverheadCost: actualTotalOverheadCost,
+    other_costs: figures.actualOtherDirectCost,
+    actualTotalCost: totalActualProductionCost,
+    actualCost: totalActualProductionCost,
+    netCapitalizedCost: totalActualProductionCost,
+    actualUnitCost: costPerGoodFinishedUnit,
+    costPerGoodUnit: costPerGoodFinishedUnit,
+    costPerUnit: costPerGoodFinishedUnit,
+    varianceCost: costVariance,
+    totalVariance: costVariance,
+    costVariancePercentage: variancePercentage,
+  }
+  return answer
 }
 
 /**

@@ -13,7 +13,7 @@ import { newRecordId, type ProductionCostAllocation } from '../records.ts'
 import { type Data, readTextField, TOLERANCE } from '../requests.ts'
 import { AUTOMATIC_ID_PREFIX, variancesOf } from './costSync.ts'
 import { storedLine } from './lines.ts'
-import { netWithoutScrap } from './materials.ts'
+import { hasReturnsOrScrap, netWithoutScrap } from './materials.ts'
 import { type Movement, postOrderMovement } from './movement.ts'
 import { addToOrder, type ProductionOrderDetails, requireProductionOrder } from './orders.ts'
 import { averageIssueCost } from './returns.ts'
@@ -54,6 +54,7 @@ const CANCELLATION: Movement<string, string> = {
       ...NO_COSTS,
       status: 'CANCELLED',
       cancelled_at: storedNow(),
+      ended_on: date,
       cancelled_by: existingUserId(ctx.user.id) ?? null,
       cancellation_reason: reason,
     })
@@ -80,9 +81,7 @@ function returnMaterials(ctx: Ctx, order: ProductionOrderDetails, reason: string
     const line = storedLine(order.id, move.product_id)
     const quantity = line ? Math.min(move.quantity - move.reversed, netWithoutScrap(line)) : 0
     if (!line || quantity <= TOLERANCE) continue
-    // Returns and scrap belong to no single issue, so the rest of each is valued at the average cost.
-    const hasReturnsOrScrap = line.returned_quantity + line.scrap_quantity > TOLERANCE
-    if (hasReturnsOrScrap) move.unit_cost = averageIssueCost(order, move.product_id)
+    if (hasReturnsOrScrap(line)) move.unit_cost = averageIssueCost(order, move.product_id)
     const reversalReason = `إلغاء أمر الإنتاج ${order.order_number}: ${reason}`
     const reversed = takeIssueBack(ctx, order, { move, line, quantity, reason: reversalReason }, date)
     recordEvent(ctx, 'PROD_MATERIAL_REVERSAL', 'production_order', order.id, reversed)
@@ -138,6 +137,8 @@ const CLOSING: Movement<ProductionOrderCosting, ProductionOrderCosting> = {
       wip_cost: 0,
       variance_cost: costing.costVariance,
       completed_at: order.completed_at ?? storedNow(),
+      // The first closing has written off the materials. A later one only adds costs that came in since.
+      ended_on: order.ended_on ?? date,
     })
     return costing
   },

@@ -3,7 +3,7 @@ import { MOVE_DATE } from '../../db/stockDays.ts'
 import type { ProductionMaterialLine, ProductionOrder } from '../records.ts'
 import { TOLERANCE } from '../requests.ts'
 import { changesOf } from './lines.ts'
-import { costUsedFor, remainingInProduction } from './materials.ts'
+import { costUsedFor, hasReturnsOrScrap, remainingInProduction } from './materials.ts'
 
 /** Costs that differ by no more than this are equal, because unit costs are stored rounded. */
 export const COST_TOLERANCE = 0.01
@@ -92,7 +92,9 @@ export function replayEvents(
         return cost
       }
       case 'reversal': {
-        const cost = Math.min(left, quantity * (priceOf.get(undoes ?? '') ?? unitCost))
+        const isAveraged = order.status === 'CANCELLED' && hasReturnsOrScrap(line)
+        const price = isAveraged ? line.unit_cost : (priceOf.get(undoes ?? '') ?? unitCost)
+        const cost = Math.min(left, quantity * price)
         change({ issued_quantity: -quantity, total_cost: -cost })
         return cost
       }

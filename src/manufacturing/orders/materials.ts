@@ -30,6 +30,13 @@ export const netIssued = ({ issued_quantity, returned_quantity }: Quantities): n
 export const netWithoutScrap = (line: Quantities & Pick<ProductionMaterialLine, 'scrap_quantity'>): number =>
   Math.max(0, round(netIssued(line) - line.scrap_quantity, 4))
 
+/**
+ * Returns and scrap belong to no single issue. Cancelling an order therefore values the rest of such a
+ * material at its average cost, not at that of each issue.
+ */
+export const hasReturnsOrScrap = ({ returned_quantity, scrap_quantity }: ProductionMaterialLine): boolean =>
+  returned_quantity + scrap_quantity > TOLERANCE
+
 /** The fields of an order that tell how much of its materials was used. */
 type OrderUsage = Pick<ProductionOrder, 'target_quantity' | 'produced_quantity'> & {
   scrapLogs: readonly Pick<ProductionScrapLog, 'product_id' | 'scrap_cost'>[]

@@ -344,6 +344,15 @@ describe('receiving finished goods', () => {
     assert.equal(last.unit_cost, 2.1)
   })
 
+  it('accepts the quantity that a refusal names, even if it was rounded up', () => {
+    const { id } = releasedOrder(3)
+    issueFlour(id, 0.9998)
+    issue(id, { items: [{ productId: BAG, quantity: 2 }] })
+    refuses(() => receiveFinishedGoods(ctx, id, { quantity: 2.01 }), 'حالياً (2.00)')
+    assert.equal(receiveFinishedGoods(ctx, id, { quantity: 2 }).produced_quantity, 2)
+    refuses(() => receiveFinishedGoods(ctx, id, { quantity: 0.001 }), 'حالياً (0.00)')
+  })
+
   it('moves the whole cost with half a unit if that completes the order', () => {
     const { id } = releasedOrder(0.5)
     issue(id)

@@ -5,7 +5,12 @@ import { and, equal, type SqlClause } from '../../db/sql.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { getEffectiveFiscalYear } from '../../ledger/fiscal/context.ts'
 import { type CostedOrder, loadOrderCostingInputs, type OrderCostingInput } from '../costing/inputs.ts'
-import { costFigures, costOrder } from '../costing/orderCosting.ts'
+import {
+  costFigures,
+  costOrder,
+  type ProductionOrderFigures,
+  withAnswerNames,
+} from '../costing/orderCosting.ts'
 import { MISSING_ORDER } from '../frame.ts'
 import type {
   FinishedGoodsReceipt,
@@ -81,7 +86,7 @@ const NOT_STARTED = ['DRAFT', 'RELEASED']
 
 function summaryOf(input: OrderCostingInput) {
   const { order, issues } = input
-  const costing = costFigures(input)
+  const costing = withAnswerNames(costFigures(input))
   const issued = issues.reduce((sum, { issued_quantity }) => sum + issued_quantity, 0)
   return Object.assign(addFigures(order, costing), {
     total_cost: NOT_STARTED.includes(order.status)
@@ -97,7 +102,7 @@ function summaryOf(input: OrderCostingInput) {
  * Fields that the list and a single order have in common. Changes the row itself, because copying thousands
  * of rows is slow.
  */
-function addFigures<Costing extends ReturnType<typeof costFigures>>(order: CostedOrder, costing: Costing) {
+function addFigures<Costing extends ProductionOrderFigures>(order: CostedOrder, costing: Costing) {
   const target = numberOrZero(order.target_quantity)
   const produced = numberOrZero(order.produced_quantity)
   const material = costing.actualDirectMaterialCost

@@ -64,7 +64,12 @@ const REVERSAL: Movement<WrongReceipt, object> = {
     db.run('DELETE FROM production_finished_goods_receipts WHERE id = ?', receipt.id)
     const produced_quantity = Math.max(0, round(order.produced_quantity - quantity, 4))
     const status = produced_quantity > TOLERANCE ? 'PARTIALLY_COMPLETED' : 'IN_PROGRESS'
-    updateRow('production_orders', order.id, { produced_quantity, status, completed_at: null })
+    updateRow('production_orders', order.id, {
+      produced_quantity,
+      status,
+      completed_at: null,
+      ended_on: null,
+    })
     if (correctQuantity > 0) {
       const { lot_number: lotNumber, notes } = receipt
       // An order that was closed before it was complete is closed again.

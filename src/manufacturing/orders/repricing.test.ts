@@ -8,7 +8,8 @@ import { COMPANY, ctxOf, TODAY } from '../../../tests/harness.ts'
 import { addOrder, STORE } from '../../../tests/workshop.ts'
 import { settings } from '../../company/settings.ts'
 import { db } from '../../db/connections.ts'
-import { insertRow } from '../../db/rows.ts'
+import { v186 } from '../../db/migrations/186_ends_of_orders.ts'
+import { insertRow, updateRow } from '../../db/rows.ts'
 import { getAccountByCode } from '../../ledger/chart/accounts.ts'
 import { fiscalYears } from '../../ledger/fiscal/context.ts'
 import { generateFiscalYearPeriods } from '../../ledger/fiscal/generation.ts'
@@ -21,6 +22,7 @@ import { createReturn } from '../../trading/returns/creation.ts'
 import { SIDES } from '../../trading/sides.ts'
 import { createBom } from '../bills/maintenance.ts'
 import { keepEarlierPrices } from './earlierIssues.ts'
+import { cancelProductionOrder, closeProductionOrder } from './ending.ts'
 import { issueMaterialsToProduction } from './issue.ts'
 import { releaseProductionOrder } from './lifecycle.ts'
 import { receiveFinishedGoods } from './receipt.ts'
@@ -253,6 +255,47 @@ it('materials issued in December and returned in January take the corrected cost
   reverseMaterialIssue(ctx, shop.orderId, { productId: shop.board, date: '2027-01-05' })
   shop.correct()
   assert.deepEqual(shop.outcome()[0], { 123000: 2000 })
+})
+
+it('a correction changes the loss of an order in the year in which it was lost', () => {
+  const expenses = () =>
+    ['fy_2026', 'fy_2027'].map(
+      (year) =>
+        db.get<{ amount: number }>(
+          `SELECT ROUND(TOTAL(debit - credit), 2) AS amount FROM journal_lines
+           JOIN journal_entries entry ON entry.id = entry_id JOIN accounts account ON account.id = account_id
+           WHERE account.type = 'EXPENSE' AND fiscal_year_id = ?`,
+          year,
+        )?.amount ?? 0,
+    )
+  const date = '2027-01-10'
+  const endings: [string, (shop: ReturnType<typeof buyAndIssueBoards>) => unknown, loss: number][] = [
+    [
+      'ended short',
+      ({ orderId, receive }) => {
+        receive(6)
+        closeProductionOrder(ctx, orderId, { date })
+      },
+      400,
+    ],
+    [
+      'scrapped',
+      ({ orderId, board }) => recordScrapAndLoss(ctx, orderId, { productId: board, quantity: 3, date }),
+      300,
+    ],
+    ['cancelled', ({ orderId }) => cancelProductionOrder(ctx, orderId, { date }), 0],
+  ]
+  for (const [how, end, loss] of endings) {
+    const [ofFirstYear, ofNextYear = 0] = expenses()
+    const shop = buyAndIssueBoards({ day: '2026-12-20' })
+    end(shop)
+    // Earlier versions did not store the day on which an order ended.
+    updateRow('production_orders', shop.orderId, { ended_on: null })
+    v186.up(db.getDatabase())
+    shop.correct()
+    assert.deepEqual(expenses(), [ofFirstYear, ofNextYear + loss], how)
+    shop.outcome()
+  }
 })
 
 it('a correction keeps the production costs of a year whose balances were carried forward', () => {

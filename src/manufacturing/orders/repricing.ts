@@ -1,4 +1,4 @@
-import { sum, sumIf } from '../../../core/aggregates.ts'
+import { sum } from '../../../core/aggregates.ts'
 import { contains, type DateRange } from '../../../core/dates.ts'
 import { round } from '../../../core/numbers.ts'
 import { bookDecimals } from '../../company/localization.ts'
@@ -7,7 +7,7 @@ import { findOwned } from '../../db/owned.ts'
 import { updateRow } from '../../db/rows.ts'
 import type { Ctx } from '../../http/context.ts'
 import { ensureAccount, ensureInventoryPostingAccount } from '../../ledger/chart/guaranteed.ts'
-import { fiscalYears } from '../../ledger/fiscal/context.ts'
+import { fiscalYears, resolveFiscalYearIdForDate } from '../../ledger/fiscal/context.ts'
 import { hasOpeningEntry } from '../../ledger/journal/queries.ts'
 import { type ProductDay, registerOrderRepricing } from '../../stock/cost.ts'
 import { changeCostOfMove } from '../../stock/days.ts'
@@ -40,18 +40,19 @@ function priceIssues(ctx: Ctx, issues: readonly MispricedIssue[]): Iterable<Prod
   const repriced = [...byOrder].flatMap(([id, ofOrder]) => {
     const order = findOwned<ProductionOrder>('production_orders', companyId, id)
     const line = storedLine(id, ofOrder[0]?.productId ?? '')
-    if (!order || !line || order.status === 'CANCELLED') return []
+    if (!order || !line) return []
     const repricing = reprice(order, line, ofOrder)
     if (!repricing.changes.every(isOpen)) return []
     applyRepricing(ctx, order, line, repricing)
-    return { id, ...repricing }
+    return { id, status: order.status, ...repricing }
   })
   refreshCosts(
     companyId,
-    repriced.map(({ id }) => id),
+    // A cancelled order keeps no costs.
+    repriced.flatMap(({ id, status }) => (status === 'CANCELLED' ? [] : id)),
   )
   const goods = repriced
-    .flatMap(({ changes }) => changes.filter(({ kind }) => kind !== 'issue' && kind !== 'scrap'))
+    .flatMap(({ changes }) => changes.filter((change) => change.kind !== 'issue' && !isLoss(change)))
     .map(({ productId, yearId, day }) => [`${productId} ${yearId}`, { productId, date: day }] as const)
   return new Map(goods).values()
 }
@@ -72,12 +73,18 @@ function closedRanges(companyId: string): DateRange[] {
   return opened < 0 ? closed : [...closed, ...years.slice(opened + 1)]
 }
 
-/** An event at its corrected cost. `difference` is that cost less the booked one. */
-interface Change extends OrderEvent {
+/**
+ * An event at its corrected cost, or what the order has written off. `difference` is that cost less the
+ * booked one.
+ */
+interface Change extends Omit<OrderEvent, 'kind'> {
+  kind: OrderEvent['kind'] | 'writeOff'
   difference: number
   /** `difference` as a fraction of the booked cost. */
   growth: number
 }
+
+const isLoss = ({ kind }: Change): boolean => kind === 'scrap' || kind === 'writeOff'
 
 interface Repricing {
   changes: Change[]
@@ -96,7 +103,7 @@ function reprice(
   const before = replayEvents(order, line, events)
   const priced = events.map((event) => ({ ...event, unitCost: priceOf.get(event.id) ?? event.unitCost }))
   const after = replayEvents(order, line, priced, before.entered)
-  const changes = events.map((event, index) => {
+  const changes = events.map((event, index): Change => {
     const known = before.costs[index] ?? 0
     const more = ((after.costs[index] ?? 0) - known) * bookedShare(event, known)
     const unitCost = event.unitCost + more / event.quantity
@@ -110,8 +117,9 @@ function reprice(
     last.difference = round(last.difference + rest, 4)
     last.unitCost += rest / last.quantity
   }
+  const changed = changes.filter(({ difference }) => difference)
   return {
-    changes: changes.filter(({ difference }) => difference),
+    changes: [...changed, ...writeOff(order, changed)],
     cost: after.line.total_cost - before.line.total_cost,
     used: after.line.used_cost - before.line.used_cost,
   }
@@ -124,6 +132,19 @@ function reprice(
 const bookedShare = ({ kind, quantity, unitCost }: OrderEvent, cost: number): number =>
   kind === 'receipt' && quantity * unitCost < cost - COST_TOLERANCE ? (quantity * unitCost) / cost : 1
 
+/**
+ * An order that was closed or cancelled has no work in progress, and that of an open one cannot fall below 0.
+ * The part of the difference that cannot go there is written off, on the day on which the order ended.
+ */
+function writeOff(order: ProductionOrder, changes: readonly Change[]): Change[] {
+  const [first] = changes
+  const left = remainingInWip(changes)
+  const difference = left - (order.ended_on ? 0 : Math.max(left, -order.wip_cost))
+  return first && difference
+    ? [{ ...first, kind: 'writeOff', day: order.ended_on ?? first.day, difference }]
+    : []
+}
+
 /** The part of the difference that is still in work in progress. */
 const remainingInWip = (changes: readonly Change[]): number =>
   sum(changes, ({ kind, difference }) => (kind === 'issue' ? difference : -difference), 4)
@@ -135,20 +156,23 @@ function applyRepricing(
   { changes, cost, used }: Repricing,
 ): void {
   for (const change of changes) RECORDS[change.kind]?.(order.id, change)
-  for (const { kind, id, unitCost, productId, yearId } of changes) {
-    if (kind === 'scrap') continue
+  for (const change of changes) {
+    const { id, unitCost, productId, yearId } = change
+    if (isLoss(change)) continue
     rememberStockBefore({ ...causeOf(ctx), yearId }, productId)
     changeCostOfMove(id, unitCost)
   }
-  const used_cost = Math.max(0, line.used_cost + used)
-  updateRow('production_material_issues', line.id, { ...changesOf(line, { total_cost: cost }), used_cost })
-  const left = remainingInWip(changes)
-  const lost = left - keepInWip(order, left) + sumIf(changes, ({ kind }) => kind === 'scrap', 'difference', 4)
-  expectDifferences(ctx, order, changes, lost)
+  if (order.status !== 'CANCELLED') {
+    const used_cost = Math.max(0, line.used_cost + used)
+    updateRow('production_material_issues', line.id, { ...changesOf(line, { total_cost: cost }), used_cost })
+  }
+  const wip_cost = round(order.wip_cost + remainingInWip(changes), bookDecimals(order.company_id))
+  updateRow('production_orders', order.id, { wip_cost })
+  expectDifferences(ctx, order, changes)
 }
 
 /** Updates the records that store an event's cost besides its stock move. */
-const RECORDS: Partial<Record<OrderEvent['kind'], (orderId: string, change: Change) => unknown>> = {
+const RECORDS: Partial<Record<Change['kind'], (orderId: string, change: Change) => unknown>> = {
   return: (orderId, { id, unitCost }) =>
     db.run(
       `UPDATE production_material_returns SET unit_cost = ?, total_cost = quantity * ?
@@ -175,35 +199,20 @@ const RECORDS: Partial<Record<OrderEvent['kind'], (orderId: string, change: Chan
       growth,
       id,
     ),
-}
-
-/**
- * Adds a difference to the order's work in progress and returns the amount kept there. A closed order keeps
- * nothing; the difference adds to what it wrote off.
- */
-function keepInWip({ id, company_id, wip_cost }: ProductionOrder, difference: number): number {
-  const { changes } = db.run(
-    `UPDATE production_cost_variances SET flushed_cost = flushed_cost + ? WHERE rowid = (
-       SELECT MAX(rowid) FROM production_cost_variances WHERE production_order_id = ?)`,
-    difference,
-    id,
-  )
-  if (changes > 0) return 0
-  const kept = Math.max(difference, -wip_cost)
-  updateRow('production_orders', id, { wip_cost: round(wip_cost + kept, bookDecimals(company_id)) })
-  return kept
+  writeOff: (orderId, { difference }) =>
+    db.run(
+      `UPDATE production_cost_variances SET flushed_cost = flushed_cost + ? WHERE rowid = (
+         SELECT MAX(rowid) FROM production_cost_variances WHERE production_order_id = ?)`,
+      difference,
+      orderId,
+    ),
 }
 
 /**
  * Announces the differences to the settlement, which books them at the end of the transaction: stock against
  * work in progress, and losses against the variance account.
  */
-function expectDifferences(
-  ctx: Ctx,
-  { order_number }: ProductionOrder,
-  changes: readonly Change[],
-  lost: number,
-): void {
+function expectDifferences(ctx: Ctx, { order_number }: ProductionOrder, changes: readonly Change[]): void {
   const { companyId } = ctx
   const isBooked = postsManufacturing(companyId)
   const memo = `فرق تكلفة خامات أمر الإنتاج ${order_number}`
@@ -217,11 +226,14 @@ function expectDifferences(
     const against = isBooked ? { accountId: ensureAccount(companyId, ACCOUNTS[role]).id, memo } : undefined
     expectDifference({ ...causeOf(ctx), yearId }, { worth, inStock, against, productId })
   }
-  const moved = changes.filter(({ kind }) => kind !== 'scrap' && (isBooked || kind !== 'receipt'))
+  const moved = changes.filter((change) => !isLoss(change) && (isBooked || change.kind !== 'receipt'))
   for (const change of moved) expect(change, change.kind === 'issue' ? -change.difference : change.difference)
-  const [first] = moved
-  if (!first || !lost || !isBooked) return
-  // The loss leaves work in progress through the stock account of the first move.
-  expect(first, lost)
-  expect(first, -lost, 'variance')
+  for (const loss of isBooked ? changes.filter(isLoss) : []) {
+    const yearId = resolveFiscalYearIdForDate(companyId, loss.day) ?? null
+    // The settlement books differences only for products that are registered in their year.
+    rememberStockBefore({ ...causeOf(ctx), yearId }, loss.productId)
+    // The loss leaves work in progress through a stock account.
+    expect({ ...loss, yearId }, loss.difference)
+    expect({ ...loss, yearId }, -loss.difference, 'variance')
+  }
 }

@@ -37,7 +37,7 @@ const COLUMNS = columnsOf<CostedOrder>()(
   ['plannedCompletionDate', null, ({ order }) => order.planned_completion_date || order.end_date || '-'],
   ['actualStartDate', null, 'startedOn'],
   ['actualCompletionDate', null, 'completedOn'],
-  ['plannedCost', 'money', unlessCancelled((costing) => costing.plannedProductionCost)],
+  ['plannedCost', 'money', unlessCancelled((costing) => costing.plannedTotalCost)],
   [['actualCost', 'totalCost'], 'money', unlessCancelled((costing) => costing.totalActualProductionCost)],
   ['materialCost', 'money', unlessCancelled(({ breakdown }) => breakdown.materials.actual)],
   ['laborCost', 'money', unlessCancelled(({ breakdown }) => breakdown.labor.actual)],

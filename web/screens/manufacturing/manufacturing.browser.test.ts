@@ -154,7 +154,8 @@ it('an order shows scrap and returns, and accepts the rest of its goods', async 
   await page.fill('#issue-1', '13')
   await press('تأكيد إرجاع الخامات')
   await dialog().getByText('أكبر من صافي الكمية المنصرفة (12)').waitFor()
-  await page.fill('#issue-1', '2')
+  // The rest is enough for 9.9997 loaves, which the page shows as 10.
+  await page.fill('#issue-1', '2.0003')
   await press('تأكيد إرجاع الخامات')
   await dialog().waitFor({ state: 'detached' })
   await rowOf('PRD-').getByRole('button', { name: 'تفاصيل' }).click()
@@ -168,7 +169,7 @@ it('an order shows scrap and returns, and accepts the rest of its goods', async 
 
   const { data } = await server.api<{ id: string; stock_quantity: number }[]>('GET', 'tenant/products')
   const left = Object.fromEntries(data.map((product) => [product.id, product.stock_quantity]))
-  assert.deepEqual([left[BREAD], left[FLOUR], left[BAG]], [18, 9, 82])
+  assert.deepEqual([left[BREAD], left[FLOUR], left[BAG]], [18, 9, 82.0003])
   assertBooksAgree()
   assertStockAgrees()
 })

@@ -1,5 +1,5 @@
 /** The dialog that receives finished goods of an order into stock. */
-import { numberOrZero } from '../../../../core/numbers.ts'
+import { numberOrZero, round } from '../../../../core/numbers.ts'
 import type { ProductionOrderDetails } from '../../../../src/manufacturing/orders/orders.ts'
 import { getLocalToday } from '../../../engines/index.ts'
 import { numberText, preventPostingByEnter } from '../../../frame/index.ts'
@@ -38,7 +38,8 @@ async function openReceiveFinishedGoodsModal(id: string): Promise<void> {
   const isLatest = latest(openReceiveFinishedGoodsModal)
   const order = await loadOrder(id)
   if (!order || !isLatest()) return
-  const maxQuantity = order.max_receivable_quantity
+  // `numberText` shows three decimals. If it rounds up, what it shows can be received.
+  const maxQuantity = Math.max(order.max_receivable_quantity, round(order.max_receivable_quantity, 3))
   if (!hasMaterials(order) || maxQuantity <= TOLERANCE) {
     if (hasMaterials(order))
       showToast(
