@@ -110,3 +110,9 @@ function amountsOf(read: (amount: Part) => number, decimals: number): ReturnAmou
     lineTotal: round(lineTaxable + lineTax, decimals),
   }
 }
+
+/** Why goods cannot be returned on this day, if their invoice is dated later. */
+export const whyTooEarly = (returnDate: string, invoiceDate: string): string | undefined =>
+  returnDate < invoiceDate
+    ? `تاريخ المردود (${returnDate}) لا يمكن أن يسبق تاريخ فاتورته (${invoiceDate}).`
+    : undefined

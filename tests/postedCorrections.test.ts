@@ -60,30 +60,34 @@ function clerkWithout(action: string): string {
   return id
 }
 
-/** Posts one document of each kind. Returns their ids by the first part of their path. */
-function postDocuments(): Record<string, string> {
+/**
+ * Posts one document of each kind, or writes drafts of those that have them. Returns their ids by the first part of
+ * their path.
+ */
+function writeDocuments({ areDrafts = false } = {}): Record<string, string> {
   const product = createProduct(ctx, { name: 'شاي', cost_price: 0, warehouse_id: STORE }).id
   const items = [{ productId: product, quantity: 40, unitCost: 5 }]
   const head = { docType: 'RECEIPT', documentDate: '2026-02-01', destinationWarehouseId: STORE }
-  const receipt = createDocument(ctx, { ...head, items }).id
+  const receive = () => createDocument(ctx, { ...head, items }).id
+  const receipt = receive()
   postDocument(ctx, receipt)
   const trade = (side: TradeSide, party: object) => {
-    const invoice = () =>
+    const invoice = (auto_post = true) =>
       createInvoice(ctx, side, {
         ...party,
         warehouse_id: STORE,
         invoice_date: '2026-03-01',
-        auto_post: true,
+        auto_post,
         items: [{ product_id: product, quantity: 8, [side.rate]: 10 }],
       })
     const { id: original_invoice_id, lines } = invoice()
     const returned = createReturn(ctx, side, {
       original_invoice_id,
       return_date: '2026-03-02',
-      auto_post: true,
+      auto_post: !areDrafts,
       lines: [{ original_line_id: lines[0]?.id, loose_quantity: 4 }],
     })
-    return [invoice().id, returned.id] as [string, string]
+    return [invoice(!areDrafts).id, returned.id] as [string, string]
   }
   const [purchase, purchaseReturn] = trade(SIDES.purchases, { supplier_id: 'sup' })
   const [sale, saleReturn] = trade(SIDES.sales, { customer_id: 'cust' })
@@ -94,7 +98,7 @@ function postDocuments(): Record<string, string> {
   receiveFinishedGoods(ctx, made, { quantity: 10 })
   return {
     products: product,
-    'warehouse-documents': receipt,
+    'warehouse-documents': areDrafts ? receive() : receipt,
     'purchase-invoices': purchase,
     'purchase-returns': purchaseReturn,
     'sales-invoices': sale,
@@ -146,35 +150,41 @@ const books = () =>
     .map((table) => JSON.stringify(db.all(`SELECT * FROM ${table.replaceAll('-', '_')} ORDER BY rowid`)))
     .join('\n')
 
-let documents = postDocuments()
+let documents = writeDocuments()
 const clerks = ['post', 'cancel'].map((action) => ({ action, id: clerkWithout(action) }))
+
+const kindOf = ([, path]: Route): string => path.split('/', 1)[0] ?? ''
+
+/** The path of a route for the current document of its kind. */
+const addressOf = (route: Route): string =>
+  route[1]
+    .replace(/\(([^|)]+)[^)]*\)/, '$1')
+    .replace('/?', '')
+    .replace(':id', documents[kindOf(route)] ?? '')
+
+/** All routes that change a single document. */
+const documentRoutes = companyRoutes.filter(
+  (route) => route[0] !== 'GET' && route[1].includes(':id') && kindOf(route) in documents,
+)
 
 /** Sends a correction of a posted document. Returns whether it was carried out. */
 async function tryCorrection(route: Route, userId?: string): Promise<boolean> {
-  const [method, path] = route
-  const [kind = ''] = path.split('/')
-  const address = path
-    .replace(/\(([^|)]+)[^)]*\)/, '$1')
-    .replace('/?', '')
-    .replace(':id', documents[kind] ?? '')
+  const [method] = route
+  const address = addressOf(route)
   const body = await correctionOf(address)
   const before = books()
   const wasCorrected = watchBooks()
   const { status } = await api(method, `tenant/${address}`, body, userId)
   const isCorrected = wasCorrected()
   if (status === 403) assert.equal(books(), before, routeName(route))
-  if (books() !== before) documents = postDocuments()
+  if (books() !== before) documents = writeDocuments()
   return isCorrected
 }
 
 it('refuses to correct a posted document without the rights to post and to cancel', async () => {
-  const candidates = companyRoutes.filter(
-    ([method, path]) =>
-      method !== 'GET' && path.includes(':id') && path.split('/', 1).some((kind) => kind in documents),
-  )
   const corrections: string[] = []
   const open: [string, string[]][] = []
-  for (const route of candidates) {
+  for (const route of documentRoutes) {
     const passed: string[] = []
     for (const { action, id } of clerks) if (await tryCorrection(route, id)) passed.push(action)
     if (passed.length > 0) open.push([routeName(route), passed])
@@ -199,4 +209,38 @@ it('lets users who may only edit change the terms of a purchase and the opening 
   const lines = [{ id: entered?.id, quantity: 12 }]
   const corrected = await api<OpeningGoods[]>('POST', opening, { lines }, clerk?.id)
   assert.equal(corrected.data[0]?.quantity, 12, corrected.message)
+})
+
+const costOf = (id = ''): number | undefined =>
+  db.get<{ cost: number }>('SELECT cost_price AS cost FROM products WHERE id = ?', id)?.cost
+
+/** A copy of a record in which only the costs are left. */
+const costsIn = (record: object): object =>
+  JSON.parse(JSON.stringify(record), (name, value) =>
+    /cost/i.test(name) || typeof value === 'object' ? value : undefined,
+  )
+
+it('answers with the costs that products have after a document was posted, corrected or cancelled', async () => {
+  const repricing = new Set<string>()
+  for (const areDrafts of [true, false]) {
+    documents = writeDocuments({ areDrafts })
+    for (const route of documentRoutes) {
+      const { products } = documents
+      const before = costOf(products)
+      const address = addressOf(route)
+      const body = await correctionOf(address)
+      const { success, data } = await api<{ id?: string } | null>(route[0], `tenant/${address}`, body)
+      if (!success) continue
+      if (data?.id) {
+        const { data: read } = await api<object>('GET', `tenant/${kindOf(route)}/${data.id}`)
+        assert.partialDeepStrictEqual(read, costsIn(data), routeName(route))
+      }
+      if (costOf(products) !== before) repricing.add(routeName(route))
+      documents = writeDocuments({ areDrafts })
+    }
+  }
+  const untried = ['post', 'replace', '(void|cancel)'].filter(
+    (act) => !repricing.has(`POST purchase-returns/:id/${act}/?`),
+  )
+  assert.deepEqual(untried, [])
 })

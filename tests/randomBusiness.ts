@@ -93,10 +93,11 @@ function randomInvoice(side: TradeSide): Record<string, unknown> {
 
 function returnGoods(side: TradeSide): void {
   const id = randomId(side.invoices.table, "status IN ('POSTED', 'PAID')")
-  const { lines } = getInvoiceReturnableItems(COMPANY, side, id)
+  const { lines, invoice } = getInvoiceReturnableItems(COMPANY, side, id)
+  const [, return_date] = [randomDate(), invoice.invoice_date].sort()
   createReturn(ctx, side, {
     original_invoice_id: id,
-    return_date: randomDate(),
+    return_date,
     post_now: true,
     warehouse_id: pick(WAREHOUSES),
     lines: lines.map((line) => ({

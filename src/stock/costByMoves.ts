@@ -83,7 +83,8 @@ export function replayMoves(
   before?: string,
 ): ComputedCost {
   const userSet = userSetCost(yearId, productId)
-  const moves = withCostRules(movesOf(companyId, yearId, productId))
+  const stored = movesOf(companyId, yearId, productId)
+  const moves = withCostRules(stored, documentsInYear(stored))
   const left = remainingShares(moves)
   let issues = new IssuePrices()
   let held = 0
@@ -313,8 +314,21 @@ function documentsOf(moves: readonly StoredMove[]): ReadonlyMap<string | null, D
   return new Map(documents.map((one) => [one.id, one]))
 }
 
+/**
+ * The same for all moves of a year. A return of goods from another year's purchase reverses nothing here, so it can be
+ * reversed itself like any other document.
+ */
+function documentsInYear(moves: readonly StoredMove[]): ReturnType<typeof documentsOf> {
+  const inYear = new Set(moves.map(({ document }) => document))
+  const documents = [...documentsOf(moves).values()]
+  return new Map(documents.map((one) => [one.id, inYear.has(one.undone) ? one : { ...one, undone: null }]))
+}
+
 /** Determines for each move whether it changes the average cost and what it reverses. */
-function withCostRules(moves: readonly StoredMove[], documents = documentsOf(moves)): CostedMove[] {
+function withCostRules(
+  moves: readonly StoredMove[],
+  documents: ReturnType<typeof documentsOf>,
+): CostedMove[] {
   return moves.map((move) => {
     const { id, day, row, document, change } = move
     const known = documents.get(document)

@@ -418,8 +418,9 @@ it('goods dated before a count are valued as of their day, and undoing them rest
   voidInvoice(ctx, purchases, mistake.id, '')
   assert.deepEqual([...outcome(), ...moved(FOUND, LOST)], [10, 1000, 0, 0, 500, 0])
 
-  const { id, lines } = trade(purchases, 100, 20, { invoice_date: '2026-03-06' })
+  const { id, lines } = trade(purchases, 100, 20, { invoice_date: '2026-03-02' })
   count(10, shop)
+  const found = [...outcome(), ...moved(FOUND, LOST)]
   const sentBack = createReturn(ctx, purchases, {
     original_invoice_id: id,
     post_now: true,
@@ -432,7 +433,7 @@ it('goods dated before a count are valued as of their day, and undoing them rest
     })),
   })
   cancelReturn(ctx, purchases, sentBack.id, '')
-  assert.deepEqual([...outcome(), ...moved(FOUND)], [14.76190476, 2952.38, 147.62, 50, 650])
+  assert.deepEqual([...outcome(), ...moved(FOUND, LOST)], found)
 })
 
 it('each fiscal year keeps its own costs, even if the company returns to the previous one', () => {

@@ -106,12 +106,13 @@ function onRandom(
 }
 
 function sendBack(side: TradeSide, id: string): void {
-  const { lines } = getInvoiceReturnableItems(COMPANY, side, id)
+  const { lines, invoice } = getInvoiceReturnableItems(COMPANY, side, id)
   const all = lines.map((sold) => ({
     original_line_id: sold.id,
     loose_quantity: sold.remaining_base_quantity,
   }))
-  createReturn(ctx, side, { original_invoice_id: id, return_date: anyDay(), lines: all, post_now: true })
+  const [, return_date] = [anyDay(), invoice.invoice_date].sort()
+  createReturn(ctx, side, { original_invoice_id: id, return_date, lines: all, post_now: true })
 }
 
 const ACTIONS: readonly [name: string, act: () => unknown][] = [

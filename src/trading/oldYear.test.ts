@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { it } from 'node:test'
+import { describe, it } from 'node:test'
 import { assertBooksAgree } from '../../tests/books.ts'
 import { COMPANY, ctxOf } from '../../tests/harness.ts'
 import { db } from '../db/connections.ts'
@@ -14,6 +14,7 @@ import { CUSTOMERS, SUPPLIERS } from '../parties/kinds.ts'
 import { getParties } from '../parties/parties.ts'
 import { createDocument } from '../stock/documents/drafts.ts'
 import { postDocument } from '../stock/documents/posting.ts'
+import { reverseDocument } from '../stock/documents/reversal.ts'
 import { createStockMove } from '../stock/moves/recording.ts'
 import { getProduct } from '../stock/products/products.ts'
 import { availableStock } from '../stock/reading.ts'
@@ -23,7 +24,7 @@ import { updateInvoice } from './invoices/editing.ts'
 import { voidInvoice } from './invoices/voiding.ts'
 import { cancelReturn } from './returns/cancelling.ts'
 import { createReturn } from './returns/creation.ts'
-import { SIDES } from './sides.ts'
+import { SIDES, type TradeSide } from './sides.ts'
 import { createPayment, voidPayment } from './vouchers/vouchers.ts'
 
 const { sales, purchases } = SIDES
@@ -172,4 +173,126 @@ it('while the current year is missing, documents are undone on the last day of t
     [{ date: '2026-12-31' }, { date: '2025-12-31' }],
   )
   assertBooksAgree()
+})
+
+describe('a mistake leaves no trace once it is undone', () => {
+  const ctx = ctxOf()
+  let products = 0
+
+  /**
+   * Carries out a history with a new product, of which `left` pieces were bought in the previous year. Returns its
+   * quantity and cost, and what was booked, by year.
+   */
+  function outcomeOf(history: (productId: string) => void, left = 100) {
+    const productId = `prd_${++products}`
+    insertRow('products', { id: productId, company_id: COMPANY, name: productId, unit: 'piece' })
+    const { row } = db.get<{ row: number }>('SELECT MAX(rowid) AS row FROM journal_entries') ?? {}
+    if (left) trade(productId, purchases, '2025-12-20', left)
+    history(productId)
+    assertBooksAgree()
+    const held = fiscalYears(COMPANY).map(({ id }) =>
+      availableStock(COMPANY, { productId, fiscalYearId: id }),
+    )
+    const booked = db.all(
+      `SELECT SUBSTR(date, 1, 4) AS year, code, ROUND(SUM(debit - credit), 2) AS amount
+       FROM journal_entries entry JOIN journal_lines ON entry_id = entry.id JOIN accounts ON accounts.id = account_id
+       WHERE entry.rowid > ? GROUP BY year, code HAVING amount <> 0`,
+      row,
+    )
+    return { held, cost: getProduct(COMPANY, productId)?.cost_price, booked }
+  }
+
+  const trade = (product_id: string, side: TradeSide, invoice_date: string, quantity: number, price = 10) =>
+    createInvoice(ctx, side, {
+      auto_post: true,
+      invoice_date,
+      warehouse_id: 'wh',
+      items: [{ product_id, quantity, [side.rate]: price, tax_rate: 0 }],
+    })
+
+  function move(productId: string, docType: string, documentDate: string, quantity: number): string {
+    const places = {
+      sourceWarehouseId: 'wh',
+      destinationWarehouseId: docType === 'TRANSFER' ? 'branch' : 'wh',
+    }
+    const items = [{ productId, quantity, unitCost: 10 }]
+    const { id } = createDocument(ctx, { docType, documentDate, items, ...places })
+    postDocument(ctx, id)
+    return id
+  }
+
+  it('if it was dated into the previous year, whose goods the new one has received without it', () => {
+    insertRow('warehouses', { id: 'branch', company_id: COMPANY, code: 'W2', name: 'الفرع' })
+    const day = '2025-12-28'
+    const documentOf = (type: string) => (productId: string) => {
+      const id = move(productId, type, day, 19)
+      return () => reverseDocument(ctx, id, '')
+    }
+    const buy = (productId: string) => {
+      const { id } = trade(productId, purchases, day, 19)
+      return () => voidInvoice(ctx, purchases, id, '')
+    }
+    const mistakes: Readonly<Record<string, (productId: string) => () => unknown>> = {
+      receipt: documentOf('RECEIPT'),
+      issue: documentOf('ISSUE'),
+      transfer: documentOf('TRANSFER'),
+      purchase: buy,
+      'purchase before a count': (productId) => {
+        move(productId, 'COUNT', '2025-12-31', 100)
+        return buy(productId)
+      },
+    }
+    const open = (productId: string) => move(productId, 'RECEIPT', '2026-01-01', 100)
+    const deliver = (productId: string) => move(productId, 'RECEIPT', '2026-01-08', 19)
+    const right = outcomeOf((productId) => {
+      open(productId)
+      deliver(productId)
+    })
+    for (const [name, make] of Object.entries(mistakes)) {
+      const madeBefore = outcomeOf((productId) => {
+        const undo = make(productId)
+        open(productId)
+        deliver(productId)
+        undo()
+      })
+      assert.deepEqual(madeBefore, right, `${name} before the opening`)
+      const madeAfter = outcomeOf((productId) => {
+        open(productId)
+        const undo = make(productId)
+        deliver(productId)
+        undo()
+      })
+      assert.deepEqual(madeAfter, right, `${name} after the opening`)
+    }
+    const heldAfterReceipt = (writtenAt: string) =>
+      outcomeOf((productId) => {
+        const undo = documentOf('RECEIPT')(productId)
+        db.run('UPDATE stock_moves SET created_at = ? WHERE product_id = ?', writtenAt, productId)
+        deliver(productId)
+        undo()
+      }, 0).held
+    assert.deepEqual(heldAfterReceipt('2026-01-08 10:00:00'), [19, 0], 'a delivery in place of the mistake')
+    assert.deepEqual(heldAfterReceipt('2025-12-28 10:00:00'), [0, 19], 'the opening of the new year')
+  })
+
+  it('if too much of a purchase of the previous year was returned', () => {
+    const [right, corrected] = [[1], [19, 1]].map((quantities) =>
+      outcomeOf((productId) => {
+        const { id, lines } = trade(productId, purchases, '2025-12-21', 20)
+        trade(productId, purchases, '2026-01-05', 20)
+        const returns = quantities.map((loose_quantity) => () => {
+          const line = { original_line_id: lines[0]?.id, loose_quantity }
+          const terms = { original_invoice_id: id, return_date: '2026-02-01', post_now: true }
+          return createReturn(ctx, purchases, { ...terms, lines: [line] }).id
+        })
+        for (const [position, giveBack] of returns.entries()) {
+          const returned = giveBack()
+          if (position < returns.length - 1) cancelReturn(ctx, purchases, returned, '')
+        }
+        trade(productId, purchases, '2026-02-10', 20, 30)
+        trade(productId, sales, '2026-02-11', 30, 50)
+      }),
+    )
+    assert.deepEqual(corrected, right)
+  })
 })

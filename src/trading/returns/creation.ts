@@ -23,7 +23,7 @@ import { namedWarehouse } from '../warehouses.ts'
 import { type ComputedLine, readLines } from './lines.ts'
 import { executePostReturn } from './posting.ts'
 import { getReturn, type ReturnAnswer } from './reading.ts'
-import { requireInvoice } from './returnable.ts'
+import { assertNotTooEarly, requireInvoice } from './returnable.ts'
 import { RETURNS } from './rules.ts'
 import { resolveReturnSettlementConfig } from './settlement.ts'
 
@@ -56,6 +56,7 @@ function readReturn(ctx: Ctx, side: TradeSide, data: Data) {
   const named = textOf(data.original_invoice_id || data.invoice_id)
   if (!named) throw new Refusal(`يجب تحديد فاتورة ال${word} الأصلية المراد الإرجاع منها.`)
   const invoice = requireInvoice(side, getInvoice(companyId, side, named))
+  assertNotTooEarly(date, invoice)
   const asked = sentLines(data)
   if (asked.length === 0) throw new Refusal(texts.noLines)
   const warehouse = namedWarehouse(companyId, readField(data, 'warehouseId'))

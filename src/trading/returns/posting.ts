@@ -12,25 +12,29 @@ import type { TradeSide } from '../sides.ts'
 import { assertCreditHasParty, recomputeInvoiceBalance } from '../vouchers/settlement.ts'
 import { resolveWarehouse } from '../warehouses.ts'
 import { assertInStock, moveGoods } from './goods.ts'
-import { getReturn, type ReturnAnswer, requireReturn } from './reading.ts'
-import { requireInvoice } from './returnable.ts'
+import { type ReturnAnswer, requireReturn } from './reading.ts'
+import { assertNotTooEarly, requireInvoice } from './returnable.ts'
 import { RETURNS } from './rules.ts'
 import { amountCredited, issueReturnCashVoucher } from './settlement.ts'
 
 /** Posts a draft. A return that is already posted stays as it is. */
-export const postReturn = (ctx: Ctx, side: TradeSide, id: string): ReturnAnswer =>
+export function postReturn(ctx: Ctx, side: TradeSide, id: string): ReturnAnswer {
   db.transaction(() => executePostReturn(ctx, side, id))
+  return requireReturn(ctx.companyId, side, id)
+}
 
-/** Posts a return within the transaction of the caller. */
-export function executePostReturn(ctx: Ctx, side: TradeSide, id: string): ReturnAnswer {
+/** Posts a return within the transaction of the caller. Only after its end do the products have their new costs. */
+export function executePostReturn(ctx: Ctx, side: TradeSide, id: string): void {
   const { companyId } = ctx
   const { module, returns } = side
   const returned = requireReturn(companyId, side, id)
-  if (returned.status === 'POSTED') return returned
+  if (returned.status === 'POSTED') return
   if (returned.status === 'CANCELLED') throw new Refusal('لا يمكن ترحيل مردود ملغي.')
   // The invoice may have been voided after the draft was written.
-  const invoice = findOwned<Invoice>(side.invoices.table, companyId, returned.original_invoice_id)
-  assertCreditHasParty(side, requireInvoice(side, invoice), amountCredited(returned))
+  const stored = findOwned<Invoice>(side.invoices.table, companyId, returned.original_invoice_id)
+  const invoice = requireInvoice(side, stored)
+  assertNotTooEarly(returned.return_date, invoice)
+  assertCreditHasParty(side, invoice, amountCredited(returned))
   assertOpenFor(ctx, returns.type, returned.return_date)
   const warehouseId = resolveWarehouse(companyId, returned.warehouse_id)?.id
   if (RETURNS[side.name].goods === 'OUT') assertInStock(companyId, returned, warehouseId)
@@ -42,7 +46,6 @@ export function executePostReturn(ctx: Ctx, side: TradeSide, id: string): Return
   )
   applyReturn(ctx, side, returned, warehouseId)
   auditBy(ctx, { action: `POST_${returns.type}`, module, entityType: returns.entity, entityId: id })
-  return getReturn(companyId, side, id) as ReturnAnswer
 }
 
 /** The ids of a return's invoice and of all returns for it. */

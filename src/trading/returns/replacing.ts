@@ -13,13 +13,15 @@ import { type ReturnAnswer, requireReturn } from './reading.ts'
  */
 export function replaceReturn(ctx: Ctx, side: TradeSide, id: string, data: Data): ReturnAnswer {
   const replaced = requireReturn(ctx.companyId, side, id)
-  return db.transaction(() => {
+  const replacing = db.transaction(() => {
     cancelReturn(ctx, side, id, 'تصحيح، وحل محله مردود آخر', {
       replacedOn: businessDate(data.return_date) ?? ctx.clientLocalDate,
     })
     const returned = createReturn(ctx, side, data)
     assertGoodsLeft(side, replaced)
     ctx.writtenDays = new Set([returned.return_date])
-    return returned
+    return returned.id
   })
+  // Products have their new costs only after the transaction.
+  return requireReturn(ctx.companyId, side, replacing)
 }

@@ -1,7 +1,7 @@
 import { sum } from '../../../core/aggregates.ts'
 import { isPosted, isVoid } from '../../../core/invoiceStates.ts'
 import { round } from '../../../core/numbers.ts'
-import type { QuantityLeft, ReturnAmounts } from '../../../core/returns.ts'
+import { type QuantityLeft, type ReturnAmounts, whyTooEarly } from '../../../core/returns.ts'
 import { textOf } from '../../../core/text.ts'
 import {
   baseQuantityOf,
@@ -76,6 +76,12 @@ export function requireInvoice<Found extends Invoice>(
   if (!invoice) throw new Refusal(missing)
   if (!isPosted(invoice)) throw new Refusal(whyNot(invoice))
   return invoice
+}
+
+/** Refuses to return goods before the day of their invoice. */
+export function assertNotTooEarly(returnDate: string, { invoice_date }: Invoice): void {
+  const fault = whyTooEarly(returnDate, invoice_date)
+  if (fault) throw new Refusal(fault)
 }
 
 /**

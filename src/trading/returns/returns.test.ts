@@ -8,7 +8,7 @@ import { COMPANY, ctxOf, OTHER_COMPANY } from '../../../tests/harness.ts'
 import { settings } from '../../company/settings.ts'
 import type { SqlValue } from '../../db/connection.ts'
 import { db } from '../../db/connections.ts'
-import { insertRow } from '../../db/rows.ts'
+import { insertRow, updateRow } from '../../db/rows.ts'
 import { seedDefaultAccounts } from '../../ledger/chart/template.ts'
 import { insertPeriods } from '../../ledger/fiscal/generation.ts'
 import { createInvoice } from '../invoices/creation.ts'
@@ -22,6 +22,7 @@ import { createReturn } from './creation.ts'
 import { computeReturnEligibilitySummary, searchInvoicesForReturn } from './eligibility.ts'
 import { postReturn } from './posting.ts'
 import { getReturn, getReturns, type ReturnAnswer } from './reading.ts'
+import { replaceReturn } from './replacing.ts'
 import { getInvoiceReturnableItems } from './returnable.ts'
 
 const { sales, purchases } = SIDES
@@ -474,6 +475,7 @@ describe('a refused return', () => {
     buy()
     const invoice = sell()
     const other = sell({ items: [{ description: 'خدمة', unit_price: 1 }] })
+    db.run("UPDATE sales_invoices SET invoice_date = '2026-02-10'")
     const original_line_id = invoice.lines[0]?.id
     const cases: [data: Data, message: RegExp][] = [
       [{ original_invoice_id: '' }, /^يجب تحديد فاتورة المبيعات الأصلية المراد الإرجاع منها\.$/],
@@ -500,6 +502,35 @@ describe('a refused return', () => {
     assert.equal(inStock(), 0)
   })
 
+  it('is dated before its invoice', () => {
+    const day = { invoice_date: '2026-03-10' }
+    const early = { return_date: '2026-03-09' }
+    buy(day)
+    for (const [side, trade] of [
+      [purchases, buy],
+      [sales, sell],
+    ] as const) {
+      const invoice = trade(day)
+      const [draft, posted] = [giveBack(side, invoice), giveBack(side, invoice, { post_now: true })]
+      // Earlier versions accepted such drafts.
+      updateRow(side.returns.table, draft.id, early)
+      const replacing = { ...early, original_invoice_id: invoice.id, ...wholeOf(side, invoice) }
+      const ways = {
+        draft: () => giveBack(side, invoice, early),
+        'posted at once': () => giveBack(side, invoice, { ...early, post_now: true }),
+        'posted later': () => postReturn(ctx, side, draft.id),
+        replacing: () => replaceReturn(ctx, side, posted.id, replacing),
+      }
+      const message = 'تاريخ المردود (2026-03-09) لا يمكن أن يسبق تاريخ فاتورته (2026-03-10).'
+      for (const [way, write] of Object.entries(ways))
+        assert.throws(write, { message }, `${side.name}: ${way}`)
+      assert.deepEqual(
+        getReturns(COMPANY, side).map(({ status }) => status),
+        ['POSTED', 'DRAFT'],
+      )
+    }
+  })
+
   it('is a draft whose invoice was voided', () => {
     buy()
     const invoice = sell()
@@ -512,6 +543,7 @@ describe('a refused return', () => {
 it('returns are numbered across years, and lists show one year by default', () => {
   buy({ invoice_date: '2026-03-01' })
   const invoice = sell()
+  db.run("UPDATE sales_invoices SET invoice_date = '2025-12-01'")
   const service = { lines: [{ description: 'خدمة', quantity: 1, unit_price: 10 }] }
   db.run('UPDATE fiscal_years SET start_date = ?', '2026-03-01')
   addYear(2025)

@@ -183,7 +183,7 @@ it('keeps the products of an invoice that is corrected while the product list ca
   assertStockAgrees('a note')
 })
 
-it('refuses a correction without the customer, and a return that exceeds the remaining quantity of its lines', async () => {
+it('refuses a correction without the customer, and a return before its invoice or of more than is left', async () => {
   const customer = (await server.api<{ id: string }>('POST', 'tenant/customers', { name: 'معرض الندى' })).data
   const items = ['تركيب', 'صيانة'].map((description) => ({ description, quantity: 2, unit_price: 139 }))
   const invoice = { customer_id: customer.id, invoice_date: '2026-03-15', items, auto_post: true }
@@ -202,6 +202,9 @@ it('refuses a correction without the customer, and a return that exceeds the rem
   await page.getByRole('button', { name: 'اعتماد وترحيل المردود' }).click()
   const refusal = page.getByRole('dialog').getByRole('alert')
   for (const name of ['تركيب', 'صيانة']) await refusal.getByText(`الكمية المرتجعة للصنف (${name})`).waitFor()
+  await page.locator('[name=return_date]').fill('2026-03-14')
+  await page.getByRole('button', { name: 'اعتماد وترحيل المردود' }).click()
+  await page.locator('.field', { hasText: /يسبق تاريخ فاتورته .*2026-03-15/ }).waitFor()
   await page.getByRole('button', { name: 'إلغاء', exact: true }).click()
 })
 

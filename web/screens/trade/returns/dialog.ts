@@ -1,6 +1,7 @@
 /** The dialog that returns goods of an invoice, or corrects a posted return by replacing it with a new one. */
 import { FILE_CREDIT_NOTE_YOURSELF } from '../../../../core/einvoicing.ts'
 import { PAYMENT_METHODS } from '../../../../core/paymentMethods.ts'
+import { whyTooEarly } from '../../../../core/returns.ts'
 import type { ReturnSearchRow } from '../../../../src/trading/returns/eligibility.ts'
 import type { ReturnAnswer } from '../../../../src/trading/returns/reading.ts'
 import type { ReturnableItems } from '../../../../src/trading/returns/returnable.ts'
@@ -300,6 +301,8 @@ class ReturnEditor {
     await this.#loading
     const inCash = fields.refund_method === 'CASH'
     if (!this.#invoice) return refusedField(this.#picker.id, noInvoice)
+    const tooEarly = whyTooEarly(fields.return_date, this.#invoice.invoice_date)
+    if (tooEarly) return refusedField('return_date', tooEarly)
     const excess = this.#lines.findExcess()
     if (excess) return refused(excess)
     const differs = fields.warehouse_id && fields.warehouse_id !== this.#invoice.warehouse_id
