@@ -120,9 +120,10 @@ it('finds in the open form for attendance the employee whom a colleague has just
   await waitForValue(() => page.locator('#employee_id + input').inputValue().then(Boolean), true)
 })
 
-it('marks a field as invalid if the user leaves it before its search has finished', async () => {
+it('chooses the record whose whole name was typed, even if its search ends after the user has left the field', async () => {
   await openInvoice()
   await add('products', { name: 'أجرة تركيب', sale_price: 9 })
+  await add('products', { name: 'أجرة تركيب نجف', sale_price: 12 })
   const search = Promise.withResolvers<void>()
   await page.route('**/api/tenant/products*', async (route) => {
     await search.promise
@@ -134,6 +135,11 @@ it('marks a field as invalid if the user leaves it before its search has finishe
   await page.keyboard.press('Tab')
   await waitForValue(fault, 'ما زال البحث جارياً عما أُدخل هنا.')
   search.resolve()
+  await waitForValue(() => page.locator('.invoice-lines [name=rate]').inputValue(), '9.00')
+  await waitForValue(fault, '')
+
+  await product.fill('أجرة')
+  await page.keyboard.press('Tab')
   await waitForValue(fault, 'اختر من القائمة.')
-  await waitForValue(() => product.inputValue(), 'أجرة تركيب')
+  await waitForValue(() => product.inputValue(), 'أجرة')
 })

@@ -4,7 +4,7 @@ import { it } from 'node:test'
 import { db } from '../src/db/connections.ts'
 import { fillCompanyWithLongTexts } from './companyWithLongTexts.ts'
 import { startServer } from './harness.ts'
-import { addSearchedRecords, pickerFaults, searched, searchPickers } from './pickers.ts'
+import { addSearchedRecords, chosenByName, pickerFaults, searched, searchPickers } from './pickers.ts'
 import { addSimilarProduct, sentForms, typeIntoForm, typingFaults } from './randomTyping.ts'
 import { chooseListOptions, walkTabs } from './walk.ts'
 
@@ -24,8 +24,9 @@ await walkTabs(url, async (walker, tab) => {
   })
 })
 
-it('search fields list the record with the typed code first, and all other matches after it', () => {
+it('search fields list the record with the typed code first, and choose the one whose whole name was typed', () => {
   assert.ok(searched.size >= 30, `Too few search fields found: ${[...searched]}`)
+  assert.ok(chosenByName.size >= 15, `Too few of them have been left with a name: ${[...chosenByName]}`)
   assert.deepEqual(pickerFaults, [])
 })
 

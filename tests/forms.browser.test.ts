@@ -71,6 +71,22 @@ async function trySearches(walker: Walker, form: string): Promise<void> {
   }
 }
 
+/**
+ * Whether a form that has just opened lacks a text, but starts in another field, where a text typed at once would be lost.
+ * Search fields and lists without a choice are good starts too.
+ */
+const startsBesideMissingField = (page: Page): Promise<boolean> =>
+  page.evaluate((dialog) => {
+    const missing = [
+      ...document.querySelectorAll<HTMLInputElement>(`${dialog} :is(input, textarea):required`),
+    ]
+    const isTyped = (field: HTMLInputElement) =>
+      !field.value && field.checkVisibility() && !field.matches('[type=password], [type=checkbox]')
+    const focused = document.activeElement as HTMLInputElement
+    const isChoice = focused.role === 'combobox' || (focused.matches('select') && !focused.value)
+    return !isChoice && missing.some(isTyped) && !missing.filter(isTyped).includes(focused)
+  }, DIALOG)
+
 const AMOUNTS = `${DIALOG} input[inputmode=decimal]:visible:enabled:not([readonly])`
 
 /**
@@ -206,6 +222,8 @@ async function tryControls(walker: Walker, place: string, within: string, reopen
     if (title !== undefined) {
       const form = `${place}, ${kind}`
       opened.add(form)
+      if (!kind.includes('Edit') && (await startsBesideMissingField(walker.page)))
+        faults.push(`${form}: does not start in a field that has to be typed`)
       const open = async () => {
         await walker.returnToTab()
         await reopen()

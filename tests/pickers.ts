@@ -137,10 +137,19 @@ const search = (page: Page, id: string, text: string): Promise<Found> =>
     { id, text, scrolls: text === CODE, longestMs: LONGEST_MS },
   )
 
+/** Leaves a search field, as with the Tab key. Returns whether its text is accepted. */
+const leave = (page: Page, id: string): Promise<boolean> =>
+  page.evaluate(async (id) => {
+    document.getElementById(id)?.blur()
+    await settled()
+    return document.getElementById(id)?.ariaInvalid !== 'true'
+  }, id)
+
 /** Leaving a field with only a blank restores its choice. */
 const restoreChoice = (page: Page, id: string): Promise<void> =>
   page.evaluate((id) => {
     const field = document.querySelector(`#${id}`) as HTMLInputElement
+    field.focus()
     field.value = ' '
     field.dispatchEvent(new Event('input', { bubbles: true }))
     field.blur()
@@ -157,6 +166,8 @@ const REMAINING_STOCK = /openStockMoveModal/
 
 export const pickerFaults: string[] = []
 export const searched = new Set<string>()
+/** The search fields that have been left with the whole name of a record. */
+export const chosenByName = new Set<string>()
 
 /** What `searchPickers` reads of a screen or dialog. */
 interface Offered {
@@ -204,6 +215,14 @@ export async function searchPickers(walker: Walker, place: string): Promise<void
     const inactive = found.names.filter((name) => name.includes(INACTIVE_NAME))
     if (isForNewRecords && inactive.length > 0 !== REMAINING_STOCK.test(place))
       pickerFaults.push(`${picker} offers ${inactive}`)
+    // Another name for each field, because some forms refuse the same record twice.
+    const name = `غيره ${10 + (searched.size % 40)}`
+    const { names } = await search(page, id, name)
+    if (names.filter((one) => one === name).length === 1) {
+      chosenByName.add(picker)
+      if (!(await leave(page, id)))
+        pickerFaults.push(`${picker} does not choose ${name} when the user leaves it`)
+    }
     await restoreChoice(page, id)
   }
 }

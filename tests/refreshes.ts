@@ -166,3 +166,35 @@ export const takeRequests = (requests: EndlessRequests): Promise<{ count: number
     const running = taken.filter(({ signal }) => !signal?.aborted).map(({ name }) => name)
     return { count: taken.length, running }
   })
+
+/**
+ * Opens each address and clicks the last tab of the screen before any answer has arrived. `undone` are those that go back to
+ * another tab.
+ */
+export const clickTabsWhileLoading = (
+  { page }: Walker,
+  addresses: string[],
+): Promise<{ tried: string[]; undone: string[] }> =>
+  page.evaluate(async (addresses) => {
+    const { fetch } = globalThis
+    const tried: string[] = []
+    const undone: string[] = []
+    for (const address of addresses) {
+      const answers = Promise.withResolvers<void>()
+      globalThis.fetch = async (...asked) => {
+        await answers.promise
+        return fetch(...asked)
+      }
+      location.hash = address
+      for (let task = 0; task < 5; task++) await new Promise((next) => setTimeout(next))
+      const tab = [...document.querySelectorAll<HTMLElement>('.view .tab')].at(-1)
+      tab?.click()
+      globalThis.fetch = fetch
+      answers.resolve()
+      await settled()
+      // Some screens need data before they draw their tabs.
+      if (tab) tried.push(address)
+      if (tab && document.getElementById(tab.id)?.ariaSelected !== 'true') undone.push(address)
+    }
+    return { tried, undone }
+  }, addresses)

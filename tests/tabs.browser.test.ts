@@ -11,6 +11,7 @@ import { startServer } from './harness.ts'
 import { searchAndSort } from './lists.ts'
 import { findMissedNotifications } from './notifiedScreens.ts'
 import {
+  clickTabsWhileLoading,
   type EndlessRequests,
   leaveWhileOpening,
   prepareEndlessRequests,
@@ -127,6 +128,15 @@ it('aborts the requests of a screen when the user leaves it', async () => {
   const { count, running } = await takeRequests(endlessRequests)
   assert.ok(count > 50, `Only ${count} requests found`)
   assert.deepEqual(running, [])
+})
+
+it('keeps the tab that the user opens while the screen is still loading its first one', async () => {
+  const addresses = SCREENS.filter(({ tabs = [] }) => tabs.length > 1).map(
+    ({ route, tabs }) => `#/${route}/${tabs?.[0]}`,
+  )
+  const { tried, undone } = await clickTabsWhileLoading(walker, addresses)
+  assert.ok(tried.length >= 5, `Too few screens found: ${tried}`)
+  assert.deepEqual(undone, [])
 })
 
 it('a refresh with a failed request leaves the screen unchanged until one succeeds', () => {

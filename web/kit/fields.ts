@@ -258,7 +258,7 @@ function errorIn(control: Control): string {
     return ''
   if (control.type === 'email' && !control.validity.valid)
     return 'اكتب البريد الإلكتروني كاملًا، مثل info@company.com.'
-  if (isUnreadable(control)) return 'أدخل رقمًا مثل 1250.5 دون كلمات.'
+  if (isUnreadable(control)) return 'اكتب أرقامًا فقط، وافصل الكسور بنقطة، مثل 1250.5.'
   if (control.type === 'date' && !control.validity.valid) return 'اكتب تاريخًا كاملًا، والسنة بأربعة أرقام.'
   return control.validity.valid ? amountErrorIn(control) : 'القيمة المدخلة غير صالحة.'
 }

@@ -130,8 +130,9 @@ export function focusFirst(box: HTMLElement): void {
     candidates.find((element) => element.matches('.modal-footer *')) ??
     box
   first.focus()
-  // Typing replaces the chosen record or the proposed amount.
-  if (first.matches(SELECTED_ON_CLICK)) (first as HTMLInputElement).select()
+  // Typing replaces the chosen record or the proposed text or amount.
+  if (first instanceof HTMLInputElement && (first.autofocus || first.matches(SELECTED_ON_CLICK)))
+    first.select()
 }
 
 /** The next control after a field in tab order. Also works for a field that has just been hidden. */

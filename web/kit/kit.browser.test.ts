@@ -627,9 +627,9 @@ describe('a form', () => {
     await page.keyboard.press('Escape')
     assert.equal(questions.length, 1)
     await page.getByLabel('مدين').first().focus()
-    await page.locator('td .field-error', { hasText: 'أدخل رقمًا مثل 1250.5 دون كلمات.' }).waitFor()
+    await page.locator('td .field-error', { hasText: 'وافصل الكسور بنقطة' }).waitFor()
     await page.keyboard.press('Enter')
-    await waitForValue(() => page.locator('td .field-error').textContent(), 'أدخل رقمًا مثل 1250.5 دون كلمات.')
+    await waitForValue(() => page.locator('td .field-error').textContent(), /وافصل الكسور بنقطة/)
     await page.keyboard.type('00.50')
     await page.getByLabel('مدين').first().fill('١٢٥٠٫٥')
     await page.getByText('مسودة').click()
@@ -665,6 +665,22 @@ describe('a form', () => {
     await page.click('.btn-primary')
     await waitForValue(seenNow, ['2026-12-26'])
     assert.equal(questions.length, 1)
+  })
+
+  it('starts in the field marked for it, where typing replaces the proposed text', async () => {
+    await page.evaluate(() => {
+      const { html, inputField, openForm } = kit
+      openForm({
+        title: 'عميل',
+        body: html`${inputField({ id: 'code', label: 'الكود', value: 'C-1' })}
+          ${inputField({ id: 'name', label: 'الاسم', value: 'النيل', more: html`autofocus` })}`,
+        submit: { label: 'حفظ', busy: '...' },
+        onSubmit: () => kit.accepted(null),
+      })
+    })
+    await page.locator('#name:focus').waitFor()
+    await page.keyboard.type('نور')
+    assert.deepEqual([await page.inputValue('#code'), await page.inputValue('#name')], ['C-1', 'نور'])
   })
 
   it('stays open without a message after a refusal without text', async () => {
@@ -1053,11 +1069,126 @@ describe('a picker', () => {
     assert.deepEqual(await endLookup(), ['lookup', '101'])
 
     // The same code scanned twice means two pieces.
-    await enter('102')
+    const scan = (code: string) =>
+      page
+        .locator('#product')
+        .evaluate((field, detail) => field.dispatchEvent(new CustomEvent('scan', { detail })), code)
+    await page.click('#product')
+    await scan('102')
     await waitForValue(seenNow, ['lookup'])
-    await enter('102')
+    await scan('102')
     await waitForValue(seenNow, ['lookup', '102'])
     assert.deepEqual(await endLookup(), ['lookup', '102', 'next 102'])
+  })
+
+  /** Opens a form in which choosing a product fills in its cost and unit. `answer` ends the search for a product. */
+  const openReceipt = () =>
+    page.evaluate(() => {
+      const rows = [
+        { id: 'p1', name: 'أسمنت', code: '11', cost: '2.5', unit: 'bag' },
+        { id: 'p2', name: 'رمل', code: '12', cost: '4', unit: 'ton' },
+      ]
+      type Row = (typeof rows)[number]
+      const loaded = Promise.withResolvers<ReturnType<typeof kit.accepted<Row[]>>>()
+      const found = Promise.withResolvers<Row>()
+      const fieldOf = (name: string) => document.querySelector(`[name=${name}]`) as HTMLInputElement
+      Object.assign(globalThis, {
+        answer: () => loaded.resolve(kit.accepted(rows)),
+        endLookup: () => found.resolve({ id: 'p9', name: 'جبس', code: '99', cost: '9', unit: 'bag' }),
+      })
+      kit.openForm({
+        title: 'سند إضافة',
+        body: kit.html`${kit.pickerField({ id: 'product', label: 'الصنف' })}
+          ${kit.selectField({
+            id: 'unit',
+            label: 'الوحدة',
+            options: kit.selectOptions(
+              [
+                { id: 'piece', name: 'قطعة' },
+                { id: 'bag', name: 'كيس' },
+                { id: 'ton', name: 'طن' },
+              ],
+              { stored: 'piece' },
+            ),
+          })}
+          ${kit.inputField({ id: 'cost', label: 'التكلفة', type: 'amount', value: 0 })}
+          ${kit.inputField({ id: 'notes', label: 'ملاحظات' })}`,
+        pickers: [
+          kit.createPicker<Row>({
+            id: 'product',
+            rows: loaded.promise,
+            show: (row) => row,
+            findCode: () => found.promise,
+            onChoose: (row) => {
+              if (row) Object.assign(fieldOf('cost'), { value: row.cost })
+              if (row) Object.assign(fieldOf('unit'), { value: row.unit })
+            },
+          }),
+        ],
+        submit: { label: 'حفظ', busy: '...' },
+        onSubmit: () => kit.accepted(null),
+      })
+    })
+  const call = (name: 'answer' | 'endLookup') =>
+    page.evaluate(async (name) => {
+      ;(globalThis as unknown as Record<typeof name, () => void>)[name]()
+      await new Promise((next) => setTimeout(next))
+    }, name)
+  const receipt = () =>
+    page
+      .locator('#product, [name=unit], [name=cost]')
+      .evaluateAll((fields) => fields.map((field) => (field as HTMLInputElement).value))
+
+  it('fills in only what the user has not typed since the choice, if its rows load slowly', async () => {
+    await openReceipt()
+    await page.fill('#product', 'أسمنت')
+    await page.keyboard.press('Enter')
+    await page.fill('#cost', '3')
+    await page.keyboard.press('Tab')
+    await call('answer')
+    await waitForValue(receipt, ['أسمنت', 'bag', '3'])
+
+    // What was typed before the choice is replaced.
+    await page.fill('#product', 'رمل')
+    await page.keyboard.press('Enter')
+    await waitForValue(receipt, ['رمل', 'ton', '4'])
+
+    await openReceipt()
+    await page.fill('#product', 'رمل')
+    await page.keyboard.press('Tab')
+    await page.keyboard.press('ArrowDown')
+    await page.keyboard.press('Tab')
+    await call('answer')
+    await waitForValue(receipt, ['رمل', 'bag', '4'])
+    // The user has only entered the field of the cost, so typing replaces the amount.
+    await page.keyboard.type('7')
+    await waitForValue(receipt, ['رمل', 'bag', '7'])
+  })
+
+  it('keeps what is typed while an earlier code is looked up, and waits for it only until another row is chosen', async () => {
+    const isValid = () => page.locator('#product').evaluate((field: HTMLInputElement) => field.validity.valid)
+    const lookUp = async () => {
+      await openReceipt()
+      await call('answer')
+      await page.fill('#product', '99')
+      await page.keyboard.press('Enter')
+    }
+    await lookUp()
+    await page.keyboard.type('1')
+    await call('endLookup')
+    await page.keyboard.type('2')
+    await waitForValue(receipt, ['12', 'bag', '9'])
+    await page.keyboard.press('Enter')
+    await waitForValue(receipt, ['رمل', 'ton', '4'])
+
+    await lookUp()
+    assert.equal(await isValid(), false)
+    await page.fill('#product', 'أسمنت')
+    await page.keyboard.press('Enter')
+    await waitForValue(receipt, ['أسمنت', 'bag', '2.5'])
+    assert.equal(await isValid(), true)
+    await call('endLookup')
+    await waitForValue(receipt, ['أسمنت', 'bag', '2.5'])
   })
 
   it('loads a long list in parts, and retries a failed part', async () => {

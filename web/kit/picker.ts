@@ -6,6 +6,7 @@
 import { latinDigits } from '../../core/text.ts'
 import type { Answer } from './api.ts'
 import { focusAndSelect } from './fields.ts'
+import { beginChoice, type FillIn } from './fillIn.ts'
 import { fieldAfter } from './focus.ts'
 import { type Html, html, render } from './html.ts'
 import { latest } from './latest.ts'
@@ -50,6 +51,8 @@ export interface PickerSettings<T> {
   /** The message if no row matches. */
   noMatchText?: string
   required?: boolean
+  /** Whether the form starts in this field, although there are others before it. */
+  autofocus?: boolean
   /** All rows, a promise of them, or a function that asks the server for the rows matching a text. */
   rows:
     | readonly T[]
@@ -134,6 +137,12 @@ interface PickerChoice<T> {
   about: string | null | undefined
 }
 
+interface CodeLookup<T> {
+  code: string
+  /** The choice when the code was entered. */
+  before: PickerChoice<T> | null
+}
+
 class Picker<T extends object> {
   readonly id: string
   readonly element = document.createElement('div')
@@ -163,15 +172,17 @@ class Picker<T extends object> {
   #isSearching = false
   /** Whether the listed rows belong to an earlier text. */
   #isOutdated = false
-  /** The running search whose result will be chosen, because Enter was pressed before it ended. */
+  /** Whether only the first listed row has the searched text as its code or whole name. */
+  #isFirstUnambiguous = false
+  /** The running search whose result will be chosen, because the user has confirmed the text or left the field. */
   #awaitedSearch: Promise<unknown> | undefined
-  /** The number of running lookups of scanned codes or texts. */
-  #runningLookups = 0
-  /** The running `findCode` for the typed code. Taking a row from the list drops its result. */
-  #codeLookup: { isDropped: boolean } | undefined
+  /** The running lookups of codes. The form waits for them. */
+  readonly #runningLookups = new Set<Promise<unknown>>()
+  /** Those by `findCode`, in the order in which the codes were entered. */
+  readonly #codeLookups = new Map<Promise<unknown>, CodeLookup<T>>()
 
   constructor(settings: PickerSettings<T>) {
-    const { id, name = id, label, placeholder, required, chosen = null, stored } = settings
+    const { id, name = id, label, placeholder, required, autofocus, chosen = null, stored } = settings
     this.id = id
     this.#settings = settings
     this.#rows = new PickerRows(settings)
@@ -180,7 +191,7 @@ class Picker<T extends object> {
       this.element,
       html`<input class="input picker-input" id="${id}" type="text" role="combobox" autocomplete="off"
           aria-autocomplete="list" aria-expanded="false" aria-controls="${id}-list"
-          aria-describedby="${id}-about" placeholder="${placeholder}" ${label && html`aria-label="${label}"`} ${required && html`required`}>
+          aria-describedby="${id}-about" placeholder="${placeholder}" ${label && html`aria-label="${label}"`} ${required && html`required`} ${autofocus && html`autofocus`}>
         <input type="hidden" name="${name}">
         <div class="picker-list" id="${id}-list" role="listbox" tabindex="-1" hidden></div>
         <p class="field-hint" id="${id}-about" hidden></p>`,
@@ -201,6 +212,7 @@ class Picker<T extends object> {
 
   /** Chooses a row, or nothing with null, as if by the user. */
   choose(row: T | null): void {
+    this.#awaitSearch(undefined)
     this.#setChoice(row, row && this.#settings.show(row))
     this.#close()
     this.#input.dispatchEvent(new Event('change', { bubbles: true }))
@@ -239,9 +251,15 @@ class Picker<T extends object> {
 
   /** The form refuses a text that belongs to no row, and waits for running lookups. */
   #updateValidity(): void {
-    const isValid = this.#choiceId.value || !this.#input.value.trim()
-    const fault = isValid ? '' : 'اختر من القائمة.'
-    this.#input.setCustomValidity(this.#runningLookups > 0 ? 'ما زال البحث جارياً عما أُدخل هنا.' : fault)
+    const isAwaited = this.#hasOnlyText && this.#awaitedSearch !== undefined
+    const isSearching = isAwaited || this.#runningLookups.size > 0
+    const fault = this.#hasOnlyText ? 'اختر من القائمة.' : ''
+    this.#input.setCustomValidity(isSearching ? 'ما زال البحث جارياً عما أُدخل هنا.' : fault)
+  }
+
+  /** Whether the field has a text for which no row was chosen. */
+  get #hasOnlyText(): boolean {
+    return !this.#choiceId.value && this.#input.value.trim() !== ''
   }
 
   #listen(): void {
@@ -286,7 +304,6 @@ class Picker<T extends object> {
   #searchTypedText(pauseMs = 0): void {
     this.#setChoiceId('')
     this.#awaitSearch(undefined)
-    this.#codeLookup = undefined
     this.#open(pauseMs)
   }
 
@@ -302,7 +319,7 @@ class Picker<T extends object> {
     else if (key === 'Home') this.#moveHighlight(0)
     else if (key === 'End') this.#moveHighlight(-1)
     // Scanners send code and Enter before the rows have arrived.
-    else if (key === 'Enter') void this.#chooseMatch()
+    else if (key === 'Enter') void this.#chooseMatch(beginChoice())
     else return
     event.preventDefault()
   }
@@ -323,7 +340,7 @@ class Picker<T extends object> {
    * Chooses the match for the Enter key. If the rows are still loading, the focus moves on at once, so that
    * typing continues in the next field.
    */
-  async #chooseMatch(): Promise<void> {
+  async #chooseMatch(fillIn: FillIn, isScan = false): Promise<void> {
     const { next } = this.#settings
     if (this.#pause) this.#open()
     let search = this.#search
@@ -337,60 +354,99 @@ class Picker<T extends object> {
       await search
       if (this.#awaitedSearch !== search) return
     }
-    if (isFound && this.#list.isOpen) this.#takeMatch()
+    if (isFound && this.#list.isOpen) this.#takeMatch(fillIn, isScan)
     if (this.#awaitedSearch !== search) return
     this.#awaitSearch(undefined)
-    this.#handleBlurUnlessFocused()
+    this.#handleBlurUnlessFocused(fillIn)
   }
 
-  #takeMatch(): void {
-    if (this.#list.highlighted >= 0) this.#choosePosition(this.#list.highlighted)
-    else if (this.#isUnmatchedText) this.#passText()
-    else void this.#lookUpCode()
+  #takeMatch(fillIn: FillIn, isScan: boolean): void {
+    const { highlighted } = this.#list
+    if (highlighted >= 0) fillIn(this.element, () => this.#choosePosition(highlighted, isScan))
+    else if (this.#isUnmatchedText) fillIn(this.element, () => this.#passText())
+    else void this.#lookUpCode(fillIn, isScan)
   }
 
   #awaitSearch(search: Promise<unknown> | undefined): void {
     this.#awaitedSearch = search
     this.#input.ariaBusy = search ? 'true' : null
+    this.#updateValidity()
   }
 
   /** Looks up a code that no listed row has. Pressing Enter again does not start a second lookup. */
-  async #lookUpCode(): Promise<void> {
+  async #lookUpCode(fillIn: FillIn, isScan: boolean): Promise<void> {
     const { findCode, onNextScan } = this.#settings
     const code = latinDigits(this.#input.value.trim())
-    if (!findCode || !code || this.#codeLookup) return
+    const [running] = this.#codeLookups.values()
+    if (!findCode || !code || (!isScan && running?.code === code)) return
+    if (!isScan) this.#abandonLookup()
     // Select the text, so that the next scan replaces it.
     if (document.activeElement === this.#input) this.#input.select()
-    const lookup = { isDropped: false }
-    this.#codeLookup = lookup
-    const row = await this.#whileLookingUp(findCode(code))
-    const isSuperseded = this.#codeLookup !== lookup
-    if (!isSuperseded) this.#codeLookup = undefined
-    if (!row || lookup.isDropped) return
-    if (isSuperseded) onNextScan?.(row)
-    else this.choose(row)
+    const before = this.#choice
+    const lookup = findCode(code)
+    this.#codeLookups.set(lookup, { code, before })
+    const row = await this.#whileLookingUp(lookup)
+    if (!this.#codeLookups.delete(lookup)) return
+    // An earlier scan has been chosen here, so this one belongs to the next line.
+    const isNext = this.#choice !== before
+    if (isNext && this.#isText(code)) {
+      this.#restoreChoice()
+      this.#close()
+    }
+    if (row) fillIn(this.element, () => (isNext ? onNextScan?.(row) : this.#chooseEarlier(code, row)))
+  }
+
+  #isText(code: string): boolean {
+    return latinDigits(this.#input.value.trim()) === code
+  }
+
+  /** Chooses the row of a code. If the user has typed another text since, that stays and is searched next. */
+  #chooseEarlier(code: string, row: T): void {
+    if (this.#choiceId.value || this.#isText(code)) {
+      this.choose(row)
+      return
+    }
+    const { value } = this.#input
+    this.#setChoice(row, this.#settings.show(row))
+    this.#settings.onChoose?.(row)
+    this.#input.value = value
+    this.#isChoiceFinal = document.activeElement === this.#input
+    if (this.#isChoiceFinal) this.#searchTypedText()
+    else {
+      this.#setChoiceId('')
+      this.#handleBlur()
+    }
+  }
+
+  /** Drops the lookup whose row would be chosen here, because the user has entered something else instead. */
+  #abandonLookup(): void {
+    const [first] = this.#codeLookups
+    if (!first || first[1].before !== this.#choice) return
+    this.#codeLookups.delete(first[0])
+    this.#runningLookups.delete(first[0])
+    this.#updateValidity()
   }
 
   /**
    * Searches for a scanned code, whether scanned here or forwarded from another element. `isNext` tells that
    * the current choice is final, so the code belongs to the next line.
    */
-  scan(code: string, isNext = true): void {
+  scan(code: string, isNext = true, fillIn = beginChoice()): void {
     // Rows load more slowly than codes are scanned, so codes wait for each other.
     if (this.#awaitedSearch) {
-      void this.#awaitedSearch.then(() => this.scan(code))
+      void this.#awaitedSearch.then(() => this.scan(code, true, fillIn))
       return
     }
     if (isNext && this.#choice && this.#settings.onNextScan) {
       this.#restoreChoice()
       this.#close()
-      void this.#passNextScan(code)
+      void this.#passNextScan(code, fillIn)
       return
     }
     this.#input.focus()
     this.#input.value = code
     this.#searchTypedText()
-    void this.#chooseMatch()
+    void this.#chooseMatch(fillIn, true)
   }
 
   /**
@@ -406,24 +462,24 @@ class Picker<T extends object> {
     if (isOwn || this.element.dispatchEvent(scan)) this.scan(code)
   }
 
-  async #passNextScan(code: string): Promise<void> {
+  async #passNextScan(code: string, fillIn: FillIn): Promise<void> {
     const { findCode, onNextScan } = this.#settings
     const find = async () => {
       const answer = await this.#rows.find(code)
       return answer.ok && answer.data.exactCodeCount > 0 ? answer.data.rows[0] : findCode?.(code)
     }
     const row = await this.#whileLookingUp(find())
-    if (row) onNextScan?.(row)
+    if (row) fillIn(this.element, () => onNextScan?.(row))
   }
 
   /** Keeps the form invalid while a lookup is running. */
   async #whileLookingUp<Found>(answer: Promise<Found>): Promise<Found> {
-    this.#runningLookups++
+    this.#runningLookups.add(answer)
     this.#updateValidity()
     try {
       return await answer
     } finally {
-      this.#runningLookups--
+      this.#runningLookups.delete(answer)
       this.#updateValidity()
     }
   }
@@ -443,31 +499,37 @@ class Picker<T extends object> {
     this.#settings.onText?.(text)
   }
 
-  #handleBlurUnlessFocused(): void {
-    if (document.activeElement !== this.#input) this.#handleBlur()
+  #handleBlurUnlessFocused(fillIn: FillIn): void {
+    if (document.activeElement !== this.#input) this.#handleBlur(fillIn)
   }
 
-  async #handleBlurAfter(search: Promise<unknown>): Promise<void> {
+  async #handleBlurAfter(search: Promise<unknown>, fillIn: FillIn): Promise<void> {
     this.#awaitSearch(search)
-    await this.#whileLookingUp(search)
+    await search
     if (this.#awaitedSearch !== search) return
     this.#awaitSearch(undefined)
-    this.#handleBlurUnlessFocused()
+    this.#handleBlurUnlessFocused(fillIn)
   }
 
   /**
-   * Handles leaving the field: blanks restore the last choice, an empty field gives it up, and any other text
-   * is marked as invalid.
+   * Handles leaving the field: the whole name or code of a single row chooses it, blanks restore the last choice, an
+   * empty field gives it up, and any other text is marked as invalid.
    */
-  #handleBlur(): void {
-    // The text may be the name of a record that a colleague has just added, so wait for the second search.
-    if (this.#isSearchingAdded) {
+  #handleBlur(fillIn = beginChoice()): void {
+    // The text may be the name of a record, even of one that a colleague has just added, so wait for the search.
+    const search = this.#runningSearch()
+    if (search) {
       this.#hideList()
-      void this.#handleBlurAfter(this.#secondSearch)
+      void this.#handleBlurAfter(search, fillIn)
       return
     }
     if (this.#isUnmatchedText) {
-      this.#passText()
+      fillIn(this.element, () => this.#passText())
+      return
+    }
+    // If another window gets the focus, the field keeps it in this one, and the user may go on typing here.
+    if (this.#isWholeText && document.activeElement !== this.#input) {
+      fillIn(this.element, () => this.#choosePosition(0))
       return
     }
     this.#close()
@@ -480,13 +542,28 @@ class Picker<T extends object> {
     else this.#input.ariaInvalid = 'true'
   }
 
-  #choosePosition(position: number): void {
+  /** The search for the typed text, if it has not finished. */
+  #runningSearch(): Promise<unknown> | undefined {
+    if (this.#isSearchingAdded) return this.#secondSearch
+    if (!this.#hasOnlyText) return undefined
+    if (this.#pause) this.#open()
+    return this.#isSearching ? this.#search : undefined
+  }
+
+  /** Whether the typed text is the code or the whole name of a single row. */
+  get #isWholeText(): boolean {
+    return this.#hasOnlyText && this.#isFirstUnambiguous && this.#query === this.#input.value.trim()
+  }
+
+  #choosePosition(position: number, isScan = false): void {
     const row = this.#listed[position]
     if (!row) return
     // The reloaded list may have a new row before the lookup of its code ends, which would choose it again.
-    if (this.#codeLookup) this.#codeLookup.isDropped = true
-    if (this.#choice?.row && this.#settings.show(row).id === this.#choice.id) {
+    if (!isScan) this.#abandonLookup()
+    if (this.#choice && this.#settings.show(row).id === this.#choice.id) {
       // The same row again: keep values changed since, such as a price.
+      this.#choice.row = row
+      this.#awaitSearch(undefined)
       this.#restoreChoice()
       this.#close()
       this.#focusNext()
@@ -538,6 +615,7 @@ class Picker<T extends object> {
     const answer = await this.#requestRows(query, 0)
     if (!answer) return false
     this.#query = query
+    this.#isFirstUnambiguous = answer.ok && answer.data.isFirstUnambiguous
     this.#isOutdated = false
     if (answer.ok) this.#offer(answer.data)
     else {

@@ -22,7 +22,7 @@ const MIN_CODE_LENGTH = 3
  * scan.
  */
 const TEXT_FIELDS =
-  ':is([type=text], [type=search], [type=tel], [type=email], [type=password]):not([inputmode=decimal]), textarea'
+  'input:is(:not([type]), [type=text], [type=search], [type=tel], [type=email], [type=password]):not([inputmode=decimal]), textarea'
 const AMOUNT_FIELDS = 'input[inputmode=decimal], input[type=date]'
 /** Fields in which a scanned code replaces the earlier one. */
 const CODE_FIELDS = '[type=search], [data-scanned]'

@@ -6,11 +6,13 @@ import type { Page } from 'playwright-core'
 import { appPaths } from '../../src/db/paths.ts'
 import { leaveOutApplication, openedCompany } from '../../tests/emptyApplication.ts'
 import { PASSWORD as NILE_PASSWORD, openPage, startServer } from '../../tests/harness.ts'
+import { Keyboard } from '../../tests/keyboard.ts'
 import { waitForValue } from '../../tests/waiting.ts'
 
 const COMPANY = 'شركة الأفق للصناعات؟'
 const EMAIL = 'info@ufuq.example.com'
 const PASSWORD = ' Ufuq-2026 '
+const ADDRESS = '12 nile street'
 
 const newHome = () => mkdtempSync(join(appPaths().home, 'new-'))
 
@@ -22,7 +24,9 @@ async function fillWizard(page: Page): Promise<void> {
   await page.getByLabel('اسم الشركة بالعربية').fill(` ${COMPANY} `)
   await page.getByLabel('البريد الإلكتروني للشركة').fill(EMAIL)
   await page.getByLabel('رقم السجل التجاري').fill('CR-10928')
-  await next(page)
+  await page.locator('#companyAddress').focus()
+  // As fast as a scanner, and the Enter key leads to the next step.
+  await (await Keyboard.of(page)).scan(ADDRESS)
   // The folder in the markup is only valid on Windows.
   await page.waitForFunction(() => {
     const { value, defaultValue } = document.getElementById('dataPathInput') as HTMLInputElement
@@ -64,10 +68,15 @@ test('a new installation is set up in a configured folder, and its administrator
   await page.waitForURL('**/app/dashboard')
   await page.locator('#sidebar-company-name', { hasText: COMPANY }).waitFor()
   // Printed documents take the company's details from this record.
-  await page.waitForFunction(
+  await waitForValue(
     () =>
-      (globalThis as { currentCompany?: { commercial_reg?: string } }).currentCompany?.commercial_reg ===
-      'CR-10928',
+      page.evaluate(() => {
+        const { currentCompany } = globalThis as {
+          currentCompany?: { commercial_reg: string; address: string }
+        }
+        return [currentCompany?.commercial_reg, currentCompany?.address]
+      }),
+    ['CR-10928', ADDRESS],
   )
   assert.ok(existsSync(join(folder, 'database', 'qorvelium.db')))
 

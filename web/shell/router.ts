@@ -40,7 +40,7 @@ let shownFragment: string | undefined
 /** Whether a screen is being opened. It may open its default tab before the requested one. */
 let isOpening = false
 
-/** The tab that the screen shows once it is drawn. `requestTab` can replace it until then. */
+/** The tab that the screen still has to open once it is drawn. `requestTab` can replace it until then. */
 let requestedTab: string | undefined
 
 /** Changes the route in the address without opening it or adding a history entry. */
@@ -123,6 +123,8 @@ function showTitle(title: string): void {
  * If the user has just changed the address, it is left alone, because its screen will be drawn next.
  */
 export function syncAddressWithTab(tab: string): void {
+  // The screen may still be loading this tab when the user opens another one, which then stays.
+  if (tab === requestedTab) requestedTab = undefined
   if (location.hash !== shownFragment) return
   const screen = currentScreen()
   if (!screen?.tabs?.includes(tab)) return

@@ -35,7 +35,7 @@ const fieldsOf = (warehouse?: WarehouseAnswer) => {
   const hint = (text: string) => html`placeholder="${text}"`
   return html`<div class="form-grid">
     ${inputField({ id: 'code', label: 'كود المستودع', type: 'code', required: true, value: warehouse?.code, more: hint('مثال: WH-02 أو CAIRO-01') })}
-    ${inputField({ id: 'name', label: 'اسم المستودع', required: true, value: warehouse?.name, more: hint('مثال: مستودع العاشر من رمضان') })}
+    ${inputField({ id: 'name', label: 'اسم المستودع', required: true, value: warehouse?.name, more: html`${hint('مثال: مستودع العاشر من رمضان')} ${!warehouse && html`autofocus`}` })}
     ${inputField({ id: 'branch_name', label: 'الفرع التابع له', value: warehouse ? warehouse.branch_name : 'المركز الرئيسي', more: hint('المركز الرئيسي / فرع القاهرة') })}
     ${inputField({ id: 'location', label: 'الموقع / العنوان', value: warehouse?.location, more: hint('المنطقة الصناعية B3') })}
     <label class="check field-wide"><input type="checkbox" name="is_default" ${warehouse?.is_default ? html`checked` : ''}>

@@ -51,6 +51,7 @@ const product = async (): Promise<Held> =>
 
 it('adds a warehouse from the form of a new product, and fills in its pack prices', async () => {
   const addWarehouse = async (code: string, name: string) => {
+    await page.locator('#name:focus').waitFor()
     await page.fill('#code', code)
     await page.fill('#name', name)
     if (code === 'WH-A') await page.check('[name=is_default]')
@@ -118,6 +119,19 @@ it('proposes the cost of a product on a receipt, and keeps a typed cost if none 
   await choose('الصنف / المنتج', 'صامولة')
   await page.locator('#voucher-line', { hasText: 'الرصيد: 0' }).waitFor()
   await offers('7')
+
+  // The products of the day load slowly, so the cost is typed before the choice is made.
+  const answer = Promise.withResolvers<void>()
+  await page.route('**/voucher-products*', (route) => answer.promise.then(() => route.continue()))
+  await page.fill('#documentDate', '2026-03-14')
+  await page.fill('#productId', 'كابل')
+  await page.press('#productId', 'Enter')
+  await page.fill('#unitCost', '3')
+  answer.resolve()
+  await waitForValue(() => page.inputValue('#productId'), 'كابل نحاس')
+  await offers('3')
+  await waitForValue(() => page.locator('#voucher-total').textContent(), /3\.00$/)
+  await page.unroute('**/voucher-products*')
   await press('إلغاء')
 })
 

@@ -380,6 +380,16 @@ it('keeps typed and chosen values while the lines of the invoice to return are l
   await search.fill(' ')
   await units.last().focus()
   await waitForValue(() => search.inputValue(), sold.invoice_number)
+  // Choosing the same invoice again does not load its lines again.
+  await packs.last().fill('0.5')
+  await search.fill(sold.invoice_number)
+  await page.keyboard.press('Enter')
+  await waitForValue(() => page.locator('[name=invoice]').inputValue(), sold.id)
+  assert.deepEqual(await packs.evaluateAll((all) => all.map((one) => (one as HTMLInputElement).value)), [
+    '1',
+    '0.5',
+  ])
+  await units.last().focus()
   for (const unit of ['pack', 'base']) {
     await page.keyboard.press('ArrowDown')
     await waitForValue(() => units.last().inputValue(), unit)

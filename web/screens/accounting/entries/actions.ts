@@ -67,7 +67,6 @@ export async function cancelJournalEntry(id: string): Promise<void> {
         hint: isOpening
           ? 'تُعكس الأرصدة الافتتاحية في يومها، فلا يبقى لها أثر في الشهور التالية.'
           : plainBidi(`تاريخ القيد نفسه: ${entry.date}.`),
-        more: html`min="${entry.date}"`,
       })}
       ${passwordField('كلمة مرور تعديل وحماية الحركات (إذا كانت مفعلة)', 'أدخل كلمة مرور تعديل الحركات إن طُلبت...', 'إذا كانت حماية الحركات مفعلة في إعدادات الشركة، يجب إدخال كلمة المرور لاعتماد العملية.')}`,
     cancelLabel: 'تراجع',

@@ -69,7 +69,7 @@ function identityFields(code: string, stored?: Employee): Html {
         : 'تم توليد الكود تلقائياً ويمكنك تعديله يدوياً قبل الحفظ.',
     })}
       ${inputField({ id: 'national_id', label: 'الرقم القومي / رقم الهوية الوطنية', type: 'code', value: stored?.national_id, more: html`placeholder="14 رقماً أو رقم بطاقة الهوية"` })}
-      ${inputField({ id: 'first_name', label: 'الاسم الأول', required: true, value: stored?.first_name || first })}
+      ${inputField({ id: 'first_name', label: 'الاسم الأول', required: true, value: stored?.first_name || first, more: html`${!stored && html`autofocus`}` })}
       ${inputField({ id: 'last_name', label: 'اسم العائلة', required: true, value: stored?.last_name || rest.join(' ') })}
       ${inputField({ id: 'name_en', label: 'الاسم بالإنجليزية (Full Name EN)', wide: true, value: stored?.name_en })}`,
   )

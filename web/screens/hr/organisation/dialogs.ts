@@ -72,7 +72,7 @@ async function fieldsOf({ texts, name, firstCode, table }: MasterKind, code: str
     hint: stored ? texts.codeHint : 'تم توليد الكود تلقائياً ويمكنك تعديله يدوياً قبل الحفظ.',
     more: html`placeholder="${firstCode}"`,
   })}
-    ${inputField({ id: 'name', label: texts.name, required: true, value: stored?.[name], more: html`placeholder="${texts.nameHint}"` })}
+    ${inputField({ id: 'name', label: texts.name, required: true, value: stored?.[name], more: html`placeholder="${texts.nameHint}" ${!stored && html`autofocus`}` })}
     ${own}
     ${textareaField({ id: 'description', label: texts.description, value: stored?.description, more: html`placeholder="${texts.descriptionHint}"` })}
     <label class="check"><input type="checkbox" name="is_active" ${(stored?.is_active ?? 1) !== 0 && html`checked`}>${texts.active}</label>`

@@ -88,6 +88,7 @@ class ManualMove {
       placeholder: '-- اختر المنتج --',
       noMatchText: 'لا توجد منتجات مطابقة للبحث',
       required: true,
+      autofocus: true,
       rows: loadGoods(),
       show: (product) => {
         const held = this.#heldOf(product)

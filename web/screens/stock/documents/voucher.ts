@@ -7,6 +7,7 @@ import { postingButtons, preventPostingByEnter } from '../../../frame/index.ts'
 import {
   type Answer,
   accepted,
+  beginChoice,
   callApi,
   createPicker,
   type Failure,
@@ -134,6 +135,8 @@ class Voucher {
   #stored: WarehouseDocument | undefined
   /** The product that the dialog was opened for. */
   #initialProductId: string | undefined
+  /** Chooses that product without replacing what the user has typed since the dialog was opened. */
+  readonly #fillIn = beginChoice()
 
   constructor(texts: Texts, productId?: string) {
     this.#texts = texts
@@ -243,10 +246,11 @@ class Voucher {
     this.#rows = rows
     const initialProduct = rows.find(({ id }) => id === this.#initialProductId)
     this.#initialProductId = undefined
-    if (initialProduct) {
-      this.#input('quantity').value = String(initialProduct.left_stock || 1)
-      this.#picker.choose(initialProduct)
-    }
+    if (initialProduct)
+      this.#fillIn(this.#form, () => {
+        this.#input('quantity').value = String(initialProduct.left_stock || 1)
+        this.#picker.choose(initialProduct)
+      })
     if (isIssue && chosen && !rows.some(({ id }) => id === chosen.id)) {
       showToast('تم إلغاء اختيار الصنف لعدم وجود رصيد متاح في المستودع المحدد.', 'warning')
       this.#picker.choose(null)

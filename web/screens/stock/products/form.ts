@@ -41,7 +41,7 @@ export function productFields(prefix: Prefix, product?: ProductAnswer, costHint?
   return html`<div class="form-grid">
     ${inputField({ id: `${prefix}-sku`, label: 'كود الصنف (SKU)', type: 'scanned', value: product?.sku, more: product ? undefined : hint('اتركه فارغاً للتوليد التلقائي') })}
     ${inputField({ id: `${prefix}-barcode`, label: 'الباركود الدولي', type: 'scanned', value: product?.barcode, more: hint('الباركود / EAN-13') })}
-    ${inputField({ id: `${prefix}-name`, label: 'اسم المنتج أو الخدمة', required: true, wide: true, value: product?.name, more: hint('مثال: كابلات نحاسية معزولة 16مم') })}
+    ${inputField({ id: `${prefix}-name`, label: 'اسم المنتج أو الخدمة', required: true, wide: true, value: product?.name, more: html`${hint('مثال: كابلات نحاسية معزولة 16مم')} ${!product && html`autofocus`}` })}
     ${selectField({
       id: `${prefix}-item-type`,
       label: 'نوع الصنف (التصنيف التصنيعي)',

@@ -23,6 +23,7 @@ import {
   openForm,
   type Picker,
   pickerField,
+  readFields,
   refused,
   refusedField,
   render,
@@ -241,6 +242,8 @@ class ReturnEditor {
     if (!isLatest() || !this.#lines.element.isConnected) return
     if (!answer.ok) {
       this.#lines.showMessage(this.#texts.choose)
+      // Otherwise choosing the same invoice again would not load it again.
+      if (readFields<Record<string, string>>(this.#form).invoice === id) this.#picker.choose(null)
       return showToast(`خطأ: ${answer.message || 'تعذر تحميل بنود الفاتورة.'}`, 'error')
     }
     const { invoice, lines } = answer.data
