@@ -48,18 +48,18 @@ for (const [permissions, { voucher_number: own }, visible] of [
   it(`a user with the rights ${permissions}* finds, prints and voids his voucher`, async () => {
     const page = await openAs(permissions, '#/accounting')
     await rowOf(page, own).waitFor()
-    assert.deepEqual(await page.getByRole('tab').allInnerTexts(), ['سندات القبض والصرف'])
-    assert.deepEqual(
-      await page.locator('tbody td:first-child').allInnerTexts(),
+    await waitForValue(() => page.getByRole('tab').allInnerTexts(), ['سندات القبض والصرف'])
+    await waitForValue(
+      () => page.locator('tbody td:first-child').allInnerTexts(),
       visible.map(({ voucher_number }) => voucher_number),
     )
     for (const voucher of [receipt, payment, pay]) {
       const { success } = await api('GET', `tenant/payments/${voucher.id}`, undefined, `only ${permissions}`)
       assert.equal(success, visible.includes(voucher))
     }
-    assert.equal(await page.getByRole('button', { name: /سجل المصروفات|سنة مالية|تغيير/ }).count(), 0)
+    await waitForValue(() => page.getByRole('button', { name: /سجل المصروفات|سنة مالية|تغيير/ }).count(), 0)
     // He may only void the one of his own side.
-    assert.equal(await page.locator('tbody').getByRole('button', { name: 'إلغاء' }).count(), 1)
+    await waitForValue(() => page.locator('tbody').getByRole('button', { name: 'إلغاء' }).count(), 1)
 
     const row = rowOf(page, own)
     const paper = await readPrintout(page, () => row.getByRole('button', { name: 'طباعة' }).click())

@@ -680,7 +680,10 @@ describe('a form', () => {
     })
     await page.locator('#name:focus').waitFor()
     await page.keyboard.type('نور')
-    assert.deepEqual([await page.inputValue('#code'), await page.inputValue('#name')], ['C-1', 'نور'])
+    await waitForValue(
+      async () => [await page.inputValue('#code'), await page.inputValue('#name')],
+      ['C-1', 'نور'],
+    )
   })
 
   it('stays open without a message after a refusal without text', async () => {
