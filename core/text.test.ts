@@ -3,6 +3,7 @@ import { test } from 'node:test'
 import {
   escapeHtml,
   isMailAddress,
+  keepLatinNames,
   normalizeArabic,
   normalizeLogin,
   safeFileName,
@@ -34,6 +35,25 @@ test('normalizes different spellings of an Arabic word to the same text', () => 
     [0, '0'],
   ])
     assert.equal(normalizeArabic(written), compared)
+})
+
+test('keeps the order of Latin names in Arabic texts, but leaves sentences, codes and amounts alone', () => {
+  for (const marked of [
+    '|Cairo Stationery Co.|',
+    '|Delta Trading (Egypt)|',
+    '|7-Eleven|',
+    'شركة Nile Co.|',
+    'شركة Nile S.A.E.| (القاهرة)',
+    'البيانات محفوظة في SQLite.',
+    'HP حبر (القاهرة)',
+    'INV-2026-0016',
+    '182.28 EGP',
+  ]) {
+    const expected = marked.replaceAll('|', '\u200E')
+    const text = marked.replaceAll('|', '')
+    assert.equal(keepLatinNames(text), expected)
+    assert.equal(keepLatinNames(expected), expected)
+  }
 })
 
 test('turns request fields into trimmed texts', () => {

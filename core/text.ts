@@ -24,6 +24,24 @@ export const unescapeHtml = (markup: string): string =>
  */
 export const isolateLeftToRight = (text: string): string => `\u2066${text}\u2069`
 
+const LEFT_TO_RIGHT_MARK = '\u200E'
+
+/** The full stop of an abbreviation belongs to the name, even at the end of an Arabic text: "شركة Nile Co." */
+const ABBREVIATION = /\b(?:Co|Corp|Inc|Ltd|Bros|Est|(?:[A-Z]\.)+[A-Z])\.(?![\w\u200E])/g
+
+/** A Latin name that starts with a digit or ends with a sign, such as "7-Eleven" or "Yahoo!" */
+const LATIN_NAME = /^(?:\d+[-/]|[A-Za-z].*[.!)]$)/
+
+/**
+ * Adds invisible marks to Latin names that an Arabic page would otherwise reorder, such as ".Cairo Stationery Co" for
+ * "Cairo Stationery Co."
+ */
+export function keepLatinNames(text: string): string {
+  if (!/[A-Za-z]/.test(text)) return text
+  if (LATIN_NAME.test(text) && !hasArabicLetter(text)) return LEFT_TO_RIGHT_MARK + text + LEFT_TO_RIGHT_MARK
+  return text.replace(ABBREVIATION, `$&${LEFT_TO_RIGHT_MARK}`)
+}
+
 /** A text with Arabic letters reads from right to left, even if its first letter is Latin. */
 export const hasArabicLetter = (text: string): boolean => /[\u0621-\u064A]/.test(text)
 

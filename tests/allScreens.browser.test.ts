@@ -23,7 +23,7 @@ import { DIALOG, isTradeScreen, openWalker, SCREEN, type Walker, walkTabs } from
 fillCompanyWithLongTexts()
 addSpecialDocuments()
 // These names begin with Latin letters too, as those of the customers and products do.
-db.run("UPDATE companies SET name = 'LG ' || name, address = 'B12 شارع 9، الدور 3'")
+db.run("UPDATE companies SET name = 'LG ' || name || ' Co.', address = 'B12 شارع 9، الدور 3'")
 db.run("UPDATE accounts SET name_ar = 'LG ' || name_ar")
 // One entry of each action is enough: the other hundreds only make the audit log and its printout slow.
 db.run('DELETE FROM audit_logs WHERE rowid NOT IN (SELECT max(rowid) FROM audit_logs GROUP BY action)')
@@ -78,6 +78,47 @@ it('the frame has no accessibility faults on a laptop or a phone', async () => {
     await walker.waitUntilLoaded()
     assert.deepEqual(await findAccessibilityFaults(page), [])
   }
+})
+
+/** The buttons of a workspace are at least this high. */
+const LINE_HEIGHT = 28
+
+it('the Tab key follows the order on screen in the head of each workspace', async () => {
+  const screens = await page
+    .locator('#sidebar-nav a')
+    .evaluateAll((links) => links.map((link) => (link as HTMLAnchorElement).hash))
+  const faults: string[] = []
+  let visited = 0
+  for (const screen of screens) {
+    await walker.open(screen)
+    for (const height of [LAPTOP.height, 860]) {
+      await page.setViewportSize({ width: LAPTOP.width, height })
+      const buttons = page.locator('.workspace-bar button')
+      const places: { left: number; middle: number }[] = []
+      await page.locator('#app-view-container').evaluate((view) => {
+        view.tabIndex = -1
+        view.focus()
+      })
+      for (let rest = await buttons.count(); rest > 0; rest--) {
+        await page.keyboard.press('Tab')
+        places.push(
+          await page.evaluate(() => {
+            const { left, top, height } = (document.activeElement as Element).getBoundingClientRect()
+            return { left, middle: top + height / 2 }
+          }),
+        )
+      }
+      visited += places.length
+      const isInOrder = places.every(({ left, middle }, i) => {
+        const before = places[i - 1]
+        const isOnLine = before && Math.abs(middle - before.middle) < LINE_HEIGHT / 2
+        return !before || (isOnLine ? left < before.left : middle > before.middle)
+      })
+      if (!isInOrder) faults.push(`${screen} at a height of ${height}`)
+    }
+  }
+  assert.deepEqual(faults, [])
+  assert.ok(visited > 60, `Too few buttons found: ${visited}`)
 })
 
 it('the menus of the top bar have no accessibility faults', async () => {

@@ -99,7 +99,7 @@ function addTrade(products: readonly string[], warehouse_id: string): void {
     const word = side.name === 'sales' ? 'للمقاولات العمومية والتجارة' : 'لصناعة الكابلات والمهمات الكهربائية'
     makeTwelve((i, place) => {
       const party = createParty(ctx, kind, {
-        name: `LG الشركة المصرية الحديثة ${word} (فرع ${place} ${i + 1})`,
+        name: `LG الشركة المصرية الحديثة ${word} (فرع ${place} ${i + 1}) Co.`,
         phone: '01001234567, 0222345678',
         email: `accounts.payable.department${i}@modern-egyptian-contracting.example.com`,
         tax_number: '100-200-300',

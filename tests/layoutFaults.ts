@@ -254,6 +254,44 @@ export function layoutFaults(): string[] {
     }
   }
 
+  /** Names whose full stop has moved to their other side: ".LG Co" for "LG Co." */
+  function* movedFullStops(): Generator<string> {
+    const texts = document.createTreeWalker(root, NodeFilter.SHOW_TEXT)
+    while (texts.nextNode()) {
+      const text = texts.currentNode as Text
+      for (const { index } of text.data.matchAll(/(?<=\bC)o\./g)) {
+        const [letter, stop] = [glyph(text, index), glyph(text, index + 1)]
+        if (letter.width > 0 && stop.left < letter.left && Math.abs(letter.top - stop.top) < 4)
+          yield `moves the full stop of a name: ${named(text.parentElement as Element, text.data)}`
+      }
+    }
+  }
+
+  /** Filters whose neighbours move when another option is chosen. */
+  function* fieldsOfChangingWidth(): Generator<string> {
+    for (const field of root.querySelectorAll<HTMLSelectElement>('.toolbar select')) {
+      const { selectedIndex } = field
+      const widths = [...field.options].map((_, i) => {
+        field.selectedIndex = i
+        return field.offsetWidth
+      })
+      field.selectedIndex = selectedIndex
+      if (new Set(widths).size > 1) yield `changes its width with the chosen text: ${named(field, '')}`
+    }
+  }
+
+  /** Toolbars of lists that take several lines on a laptop. */
+  function* highToolbars(): Generator<string> {
+    for (const bar of root.querySelectorAll<HTMLElement>('.list > .toolbar')) {
+      const middles = [...bar.children].flatMap((part) => {
+        const { top, height } = part.getBoundingClientRect()
+        return height > 0 ? [top + height / 2] : []
+      })
+      if (innerWidth >= 1366 && Math.max(...middles) - Math.min(...middles) > 4)
+        yield `takes several lines on a laptop: ${named(bar)}`
+    }
+  }
+
   /** Texts whose colour has a meaning, such as a warning, but is overridden by the element around them. */
   function* overriddenColours(): Generator<string> {
     const sample = root.appendChild(document.createElement('i'))
@@ -292,6 +330,9 @@ export function layoutFaults(): string[] {
     mixedCurrencies,
     stickyBelowEdge,
     controlsUnderNotification,
+    movedFullStops,
+    fieldsOfChangingWidth,
+    highToolbars,
   ]
   return [...new Set([...widerThanWindow(), ...lowTables(), ...finders.flatMap((find) => [...find()])])]
 }

@@ -160,7 +160,7 @@ async function faultsOfPaper(page: Page): Promise<string[]> {
   const paper = page.frames()[1]
   if (!paper) return ['prints nothing']
   const faults = (await paper.evaluate(layoutFaults)).filter((fault) =>
-    /wrong side|backwards|swaps/.test(fault),
+    /wrong side|backwards|swaps|full stop/.test(fault),
   )
   const { title, isEmpty, rows } = await paper.evaluate(() => ({
     title: document.title,

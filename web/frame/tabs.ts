@@ -64,13 +64,13 @@ interface DrawnTab {
 
 const mayOpen = ({ keys = [] }: Pick<TabSpec, 'keys'>): boolean => hasPermission(...keys)
 
-/** The tab bar and the empty area of a workspace. `openTab` fills it. */
-export function tabArea({ area, switchTab, tabs }: Workspace): Html {
+/** The head and the tab bar of a workspace, and its empty area. `openTab` fills it. */
+export function tabArea({ area, switchTab, tabs }: Workspace, head?: Html): Html {
   const buttons = tabs.filter((tab) => tab.label && mayOpen(tab))
-  return html`<div class="tabs" role="tablist" ${act('keydown', moveFocusByArrows)}>${buttons.map(
+  return html`<div class="workspace-bar">${head}<div class="tabs" role="tablist" ${act('keydown', moveFocusByArrows)}>${buttons.map(
     ({ key, label, button = key }) =>
       html`<button type="button" class="tab" role="tab" id="tab-btn-${button}" ${act('click', switchTabUnlessStopped, switchTab, key)}>${label}</button>`,
-  )}</div>
+  )}</div></div>
     <div class="tab-area" id="${area}" role="tabpanel"></div>`
 }
 

@@ -7,7 +7,7 @@ interface Head {
   place: string
   /** What cannot be done while a closed year is shown. Omitted while the year is open. */
   closed?: string | false
-  actions: Html
+  actions?: Html
 }
 
 /** Draws a workspace with its header and starts loading its first tab. */
@@ -17,17 +17,20 @@ export function drawWorkspace(
   firstTab: string,
   { title, place, closed, actions }: Head,
 ): void {
+  const about = html`<p class="workspace-place workspace-about">${place}</p>`
   render(
     view,
     html`<div class="screen">
       ${closed && notice('warning', 'lock', html`<b>وضع استعراض سنة مالية مغلقة:</b> ${closed}`)}
-      <section class="card workspace-head">
-        <h2 class="card-title">${title}${closed && ' (مغلقة - عرض فقط)'}</h2>
-        <p class="workspace-place workspace-about">${place}</p>
-        <div class="workspace-actions">${actions}</div>
-      </section>
-      ${tabArea(workspace)}
+      ${tabArea(workspace, workspaceHead(`${title}${closed ? ' (مغلقة - عرض فقط)' : ''}`, about, actions))}
     </div>`,
   )
   openTab(workspace, firstTab).catch(reportFailure)
 }
+
+/** The title of a workspace with the line below it, and the buttons beside them. */
+export const workspaceHead = (title: string, place: Html, actions?: Html): Html =>
+  html`<section class="workspace-head">
+    <div><h2 class="card-title">${title}</h2>${place}</div>
+    ${actions && html`<div class="workspace-actions">${actions}</div>`}
+  </section>`

@@ -11,6 +11,8 @@ const SHORT_TEXT_LENGTH = 14
  * wider than a text of this length needs.
  */
 const TWO_LINE_LENGTH = 60
+/** Texts up to this length always fit on two lines, because one that takes three makes its row higher. */
+const NAME_LENGTH = 30
 /** A text longer than this is a note, which the style sheet cuts off after some lines. */
 const NOTE_LENGTH = 90
 
@@ -33,7 +35,8 @@ function setMinWidth(cell: HTMLElement): void {
   // A cell may hold several texts, each on lines of its own.
   const longest = Math.max(...textsOf(cell).map(({ data }) => data.trim().length))
   // On a phone, leave half of the window to the other columns.
-  cell.style.minInlineSize = `min(45vw, ${Math.min(longest, TWO_LINE_LENGTH)}em / 2 / var(--lines, 2) + 2em)`
+  const width = `max(${Math.min(longest, TWO_LINE_LENGTH)}em / var(--lines, 2), ${Math.min(longest, NAME_LENGTH)}em / 2)`
+  cell.style.minInlineSize = `min(45vw, ${width} / 2 + 2em)`
   for (const badge of cell.querySelectorAll('.badge'))
     badge.classList.toggle('badge-long', badge.textContent.length > TWO_LINE_LENGTH / 2)
   if (length > NOTE_LENGTH) for (const text of textsOf(cell)) if (text.length > NOTE_LENGTH) wrapExcerpt(text)

@@ -16,6 +16,16 @@ it('escapes inserted values and keeps markup', () => {
   for (const [markup, expected] of cases) assert.equal(markup, expected)
 })
 
+it('keeps the order of Latin names in texts, but changes no attribute and no text field', () => {
+  const name = 'Nile Co.'
+  const shown = `\u200E${name}\u200E`
+  const attribute = html`data-name="${name} - ${name}"`
+  assert.equal(
+    `${html`<b title="${name}" ${attribute}>${name} = "${[name]}"</b><textarea>${name}</textarea>`}`,
+    `<b title="${name}" data-name="${name} - ${name}">${shown} = "${shown}"</b><textarea>${name}</textarea>`,
+  )
+})
+
 it('gives a bdi element with Arabic letters the direction rtl, unless it has its own', () => {
   const brand = 'LG مصر'
   const cases = [

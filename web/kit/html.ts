@@ -1,4 +1,4 @@
-import { escapeHtml, hasArabicLetter } from '../../core/text.ts'
+import { escapeHtml, hasArabicLetter, keepLatinNames } from '../../core/text.ts'
 import { fitCells } from './cells.ts'
 import { describeFields } from './described.ts'
 import { keepFilters } from './filters.ts'
@@ -31,7 +31,7 @@ type NoStrayZero<T> = 0 extends T ? (number extends T ? T : Exclude<T, 0>) : T
 
 /**
  * Markup with its values escaped and its lists joined. Attributes need double quotes: `title="${name}"`. A
- * `<bdi>` gets `dir="rtl"` if its value contains an Arabic letter.
+ * `<bdi>` gets `dir="rtl"` if its value contains an Arabic letter. Latin names keep their order.
  */
 export function html<Values extends Insert[]>(
   texts: TemplateStringsArray,
@@ -40,7 +40,7 @@ export function html<Values extends Insert[]>(
   return new Html(
     texts
       .map((text, i) => {
-        const markup = markupOf(values[i])
+        const markup = markupOf(values[i], texts, i)
         return withDirection(text, markup) + markup
       })
       .join(''),
@@ -58,6 +58,10 @@ function withDirection(text: string, value: string): string {
   return opensBdi && hasArabicLetter(value) ? `${text.slice(0, -1)} dir="rtl">` : text
 }
 
+/** Whether the value at position `i` is inserted into an attribute or a text field, from which pages read it again. */
+const isFieldValue = (texts: TemplateStringsArray, i: number): boolean =>
+  /="[^"]*$/.test(texts.slice(0, i + 1).join('')) || /^<\/textarea/.test(texts[i + 1] ?? '')
+
 /** Treats a text as markup, unescaped. Never use it for text from a user, a file or another system. */
 export function raw(trustedMarkup: string): Html {
   return new Html(trustedMarkup)
@@ -74,8 +78,11 @@ export function render(element: Element, content: Html): void {
   })
 }
 
-function markupOf(value: Insert): string {
+function markupOf(value: Insert, texts: TemplateStringsArray, i: number): string {
   if (value instanceof Html) return value.toString()
-  if (Array.isArray(value)) return value.map(markupOf).join('')
-  return typeof value === 'boolean' ? '' : escapeHtml(value)
+  if (Array.isArray(value)) return value.map((one) => markupOf(one, texts, i)).join('')
+  if (typeof value === 'boolean') return ''
+  const text = escapeHtml(value)
+  const shown = keepLatinNames(text)
+  return shown === text || isFieldValue(texts, i) ? text : shown
 }

@@ -1,4 +1,4 @@
-import { normalizeArabic } from '../../core/text.ts'
+import { keepLatinNames, normalizeArabic } from '../../core/text.ts'
 import { type Html, html } from './html.ts'
 
 /** The texts of a row that a search compares, normalised. */
@@ -46,7 +46,7 @@ export function matchRank(row: Comparable, words: readonly string[]): number | n
 
 /** A text in which the matches of the words are marked, regardless of their spelling. */
 export function highlight(text: string, words: readonly string[]): Html {
-  const letters = [...text]
+  const letters = [...keepLatinNames(text)]
   const marked = markedLetters(letters, words)
   const pieces: Html[] = []
   for (let start = 0, end = 0; start < letters.length; start = end) {

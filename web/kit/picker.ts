@@ -3,7 +3,7 @@
  * searches the rows, `pickerList.ts` draws the dropdown list, and `addedRows.ts` loads rows that colleagues
  * have added meanwhile.
  */
-import { latinDigits } from '../../core/text.ts'
+import { keepLatinNames, latinDigits, withoutDirectionMarks } from '../../core/text.ts'
 import type { Answer } from './api.ts'
 import { focusAndSelect } from './fields.ts'
 import { beginChoice, type FillIn } from './fillIn.ts'
@@ -237,7 +237,7 @@ class Picker<T extends object> {
 
   #restoreChoice(): void {
     const { id = '', text = '', about } = this.#choice ?? {}
-    this.#input.value = text
+    this.#input.value = keepLatinNames(text)
     this.#setChoiceId(id, about)
   }
 
@@ -538,7 +538,7 @@ class Picker<T extends object> {
     if (!value && !this.#settings.keepsChoice) {
       this.#choice = null
       this.#settings.onChoose?.(null)
-    } else if (!value.trim() || value === this.#choice?.text) this.#restoreChoice()
+    } else if (!value.trim() || withoutDirectionMarks(value) === this.#choice?.text) this.#restoreChoice()
     else this.#input.ariaInvalid = 'true'
   }
 

@@ -1,3 +1,4 @@
+import { keepLatinNames } from '../../core/text.ts'
 import { bidi } from './bidi.ts'
 import { fitToSheet } from './fitting.ts'
 import { type Html, html, raw } from './html.ts'
@@ -44,7 +45,7 @@ export function a4Document({
 
 /** Escapes a text as a CSS string, which it cannot break out of. */
 const cssText = (text: string): string =>
-  `"${text.replace(/[^\p{L}\p{N} ]/gu, (character) => `\\${character.codePointAt(0)?.toString(16)} `)}"`
+  `"${keepLatinNames(text).replace(/[^\p{L}\p{N} ]/gu, (character) => `\\${character.codePointAt(0)?.toString(16)} `)}"`
 
 const MARGIN_STYLE = 'font: 8pt "Segoe UI", Tahoma, Arial, sans-serif; color: #6b7280;'
 

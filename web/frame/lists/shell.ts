@@ -124,7 +124,7 @@ function countText(list: ShownList): Html {
     isSearching(search)
       ? html`نتائج البحث: <b>${rows.length}</b> من أصل <b>${loaded.length}</b>`
       : html`إجمالي: <b>${countOf(config.name) ?? '...'}</b>`
-  }${sumsOf(list).map(([label, amount]) => html` | ${label}: <b>${amount === undefined ? '...' : groupDigits(amount, getDecimalPlaces())}</b>`)}`
+  }${sumsOf(list).map(([label, amount]) => html` | <span class="nowrap">${label}: <b>${amount === undefined ? '...' : groupDigits(amount, getDecimalPlaces())}</b></span>`)}`
 }
 
 /** The sums of the rows on screen, or those from the server if only the latest rows are loaded. */

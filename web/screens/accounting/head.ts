@@ -1,7 +1,7 @@
 /** Head of the accounting workspace: the current year and period, and buttons for new records. */
 import type { AccountingPeriod } from '../../../src/ledger/fiscal/periods.ts'
 import { getLocalToday } from '../../engines/index.ts'
-import { badge, type CallButton, callButton } from '../../frame/index.ts'
+import { badge, type CallButton, callButton, workspaceHead } from '../../frame/index.ts'
 import { callOnClick, type Html, hasMember, html, icon, render } from '../../kit/index.ts'
 import { rangeOf } from '../fiscal/display.ts'
 import { formatFrequencyLabel, isUsable } from '../fiscal/rules.ts'
@@ -24,14 +24,12 @@ export function drawHead(working: WorkingYear): void {
 
 const head = (working: WorkingYear): Html => html`
   ${working.isClosed && closedBanner(working)}
-  <section class="card workspace-head">
-    <h2 class="card-title">المالية والمحاسبة العامة (General Accounting)</h2>
-    ${yearAndPeriod(working)}
-    <div class="workspace-actions">
-      ${working.isClosed ? badge('قيود السنة مغلقة (عرض فقط)', 'warning') : ENTRY_BUTTONS.map(callButton)}
-      ${YEAR_BUTTONS.map(callButton)}
-    </div>
-  </section>`
+  ${workspaceHead(
+    'المالية والمحاسبة العامة (General Accounting)',
+    yearAndPeriod(working),
+    html`${working.isClosed ? badge('قيود السنة مغلقة (عرض فقط)', 'warning') : ENTRY_BUTTONS.map(callButton)}
+      ${YEAR_BUTTONS.map(callButton)}`,
+  )}`
 
 /** The year and period, with the button for changing them. */
 function yearAndPeriod({ year, period, isManual, isClosed }: WorkingYear): Html {

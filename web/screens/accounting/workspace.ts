@@ -34,8 +34,7 @@ async function drawWorkspace(view: HTMLElement, firstTab: () => AccountingTab): 
   render(
     view,
     html`<div class="screen">
-      ${HEAD}
-      ${tabArea(WORKSPACE)}
+      ${tabArea(WORKSPACE, HEAD)}
     </div>`,
   )
   drawHead(adoptYear(status, year))

@@ -65,33 +65,28 @@ it('shows a dash instead of zero for a figure that failed', async () => {
   await chart().getByText('1 فاتورة مبيعات').waitFor()
 })
 
-it('fills all rows of widgets at every number and window width', async () => {
+it('fills all rows of widgets in common columns at every number and window width', async () => {
   let count = 1
   await open({
     [PAYLOAD]: altered<DashboardPayload>((data) => {
       data.widgets = Array(4).fill(data.widgets).flat().slice(0, count)
     }),
   })
-  for (count of [1, 7, 11, 13]) {
+  for (count of [1, 5, 7, 12, 13]) {
     await page.reload()
     await waitForValue(() => page.locator('.widget').count(), count)
     for (const width of [390, 768, 1024, 1366, 1920, 2560]) {
       await page.setViewportSize({ width, height: 860 })
-      const rows = await page.locator('.widgets').evaluate((sheet) => {
-        const inside = sheet.getBoundingClientRect()
-        const tiles = [...sheet.querySelectorAll('.widget')].map((tile) => tile.getBoundingClientRect())
-        return Object.values(Object.groupBy(tiles, ({ top }) => Math.round(top))).map((row = []) => ({
-          tiles: row.length,
-          isFull: Math.abs(Math.min(...row.map(({ left }) => left)) - inside.left) < 3,
-        }))
+      const { columns, widest, ends } = await page.locator('.widgets').evaluate((sheet) => {
+        const tiles = [...sheet.children].map((tile) => tile.getBoundingClientRect())
+        const rows = Object.values(Object.groupBy(tiles, ({ top }) => Math.round(top))) as DOMRect[][]
+        return {
+          columns: new Set(tiles.map(({ left }) => Math.round(left))).size,
+          widest: Math.max(...rows.map((row) => row.length)),
+          ends: new Set(rows.map((row) => Math.round(Math.min(...row.map(({ left }) => left))))).size,
+        }
       })
-      const sizes = rows.map(({ tiles }) => tiles)
-      const where = `${count} at ${width}: ${sizes}`
-      assert.ok(Math.max(...sizes) - Math.min(...sizes) <= 1, where)
-      assert.ok(
-        rows.every(({ isFull }) => isFull),
-        where,
-      )
+      assert.deepEqual({ columns, ends }, { columns: widest, ends: 1 }, `${count} at ${width}`)
     }
   }
 })

@@ -64,10 +64,10 @@ const quickButton = ({ titleAr, action }: QuickAction): Html =>
 
 export const widgetGrid = (widgets: readonly DashboardWidget[], year: ShownYear | null): Html =>
   widgets.length > 0
-    ? html`<div class="card widgets" style="--count: ${widgets.length}">${year && yearLine(year)}${widgets.map(widgetCard)}</div>`
+    ? html`<div class="card widgets" style="--count: ${widgets.length + (year ? 1 : 0)}">${year && yearCard(year)}${widgets.map(widgetCard)}</div>`
     : NO_WIDGETS
 
-const yearLine = (year: ShownYear): Html =>
+const yearCard = (year: ShownYear): Html =>
   html`<div class="widgets-year"><span>المؤشرات عن: <strong>${year.name}</strong> (${rangeOf(year)})</span>
     ${yearProblems(year).map(({ text, way }) => html`<span class="text-warning">${icon('warning')}${text}</span>${way}`)}</div>`
 
@@ -89,11 +89,10 @@ const yearProblems = ({
     : []),
 ]
 
-function widgetCard(widget: DashboardWidget, index: number): Html {
+function widgetCard(widget: DashboardWidget): Html {
   const { titleAr, icon: sign, category, data } = widget
-  const place = html`style="--index: ${index}"`
-  if ('error' in data) return brokenWidget(titleAr, place)
-  return html`<article class="widget" data-category="${category}" ${place}>
+  if ('error' in data) return brokenWidget(titleAr)
+  return html`<article class="widget" data-category="${category}">
     <h3>${titleAr}</h3>
     <p class="widget-value">${widgetValue(widget)}</p><span class="widget-sign">${iconForEmoji(sign, 'reports')}</span>
     <p class="widget-note ${data.isPositive && 'text-success'}">${bidi(data.subtitleAr)}</p>
@@ -101,8 +100,8 @@ function widgetCard(widget: DashboardWidget, index: number): Html {
 }
 
 /** Shows a dash, because an unknown figure is not zero. */
-const brokenWidget = (title: string, place: Html): Html =>
-  html`<article class="widget" data-category="broken" ${place}>
+const brokenWidget = (title: string): Html =>
+  html`<article class="widget" data-category="broken">
     <h3>${title}</h3>
     <p class="widget-value">-</p><span class="widget-sign">${icon('warning')}</span>
     <p class="widget-note text-danger">تعذر تحميل بيانات المؤشر</p>

@@ -87,7 +87,6 @@ export const customerPicker = ({ customers }: FilterLists): Picker<Party> =>
   createPicker<Party>({
     id: CUSTOMER_FIELD,
     name: 'customerId',
-    label: 'العميل',
     placeholder: '(كافة العملاء)',
     noMatchText: noMatchText('customers'),
     rows: customers,
@@ -124,7 +123,7 @@ export function filterBar(tab: ReportTab, { years, periods, yearId }: FilterList
     ${date('rep-date-from', 'من:', dateFrom)} ${date('rep-date-to', 'إلى:', dateTo)}
     ${
       tab === 'sales'
-        ? html`<input id="${CUSTOMER_FIELD}">
+        ? html`<div class="inline-field"><label for="${CUSTOMER_FIELD}">العميل:</label> <input id="${CUSTOMER_FIELD}"></div>
           ${select('rep-status-select', 'حالة الفاتورة:', selectOptions(STATES, { stored: status || 'ALL' }))}`
         : html`<label class="check"><input type="checkbox" id="rep-drafts-check" ${includeDrafts && html`checked`}>تضمين المسودات</label>`
     }

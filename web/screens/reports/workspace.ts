@@ -1,6 +1,6 @@
 /** Workspace with the financial statements and other reports. */
-import { openTab, type TabSpec, tabArea, type Workspace } from '../../frame/index.ts'
-import { callMember, hasMember, html, render, reportFailure } from '../../kit/index.ts'
+import { drawWorkspace, openTab, type TabSpec, type Workspace } from '../../frame/index.ts'
+import { callMember, hasMember } from '../../kit/index.ts'
 import { erpModules } from '../../shell/modules.ts'
 import { type ReportTab, reportsState } from './filters.ts'
 import { renderAccountMappingsTab } from './mappings.ts'
@@ -60,17 +60,12 @@ const workspace = (): Workspace => ({
 })
 
 function renderReports(view: HTMLElement): void {
-  render(
-    view,
-    html`<div class="screen">
-      <section class="card workspace-head">
-        <h2 class="card-title">التقارير والقوائم المالية المعتمدة (Financial Reports)</h2>
-        <p class="workspace-place workspace-about">قوائم ختامية وتشغيلية متكاملة ومطابقة لميزان المراجعة ودفتر الأستاذ العام</p>
-      </section>
-      ${tabArea(workspace())}
-    </div>`,
-  )
-  switchReportTab((reportsState().activeTab as ReportTab) || 'pnl').catch(reportFailure)
+  const tab = (reportsState().activeTab as ReportTab) || 'pnl'
+  reportsState().activeTab = tab
+  drawWorkspace(view, workspace(), tab, {
+    title: 'التقارير والقوائم المالية المعتمدة (Financial Reports)',
+    place: 'قوائم ختامية وتشغيلية متكاملة ومطابقة لميزان المراجعة ودفتر الأستاذ العام',
+  })
 }
 
 function switchReportTab(tab: ReportTab): Promise<void> {

@@ -3,7 +3,7 @@
 import { isVoid } from '../../../../core/invoiceStates.ts'
 import type { Voucher } from '../../../../src/trading/vouchers/reading.ts'
 import { moneyText } from '../../../engines/index.ts'
-import { badge, callButton, defineList, type RowAction, textWithNote } from '../../../frame/index.ts'
+import { badge, callButton, defineList, type RowAction } from '../../../frame/index.ts'
 import { callOnClick, type Html, hasMember, html } from '../../../kit/index.ts'
 import { currentNameText, namesText } from '../../trade/currentName.ts'
 import { mayVoid } from '../../trade/vouchers/kinds.ts'
@@ -71,7 +71,7 @@ defineList<Voucher>({
       key: 'account_name',
       label: { table: 'الحساب المالي', print: 'الحساب', workbook: 'الحساب المالي' },
       cell: ({ account_name, account_code }) =>
-        textWithNote(account_name || '-', account_code && `(${account_code})`),
+        html`${account_name || '-'} ${account_code && `(${account_code})`}`,
     },
     { key: 'payment_method', label: 'طريقة السداد' },
     {
@@ -162,6 +162,6 @@ function documentLink(payment: Voucher): Html | false {
 
 function link(text: string, call: string, id: string | null): Html {
   return id && hasMember(call)
-    ? html`<button type="button" class="link cell-note" title="عرض تفاصيل المستند المرتبط" ${callOnClick(call, id)}>${text}</button>`
-    : html`<small class="cell-note">${text}</small>`
+    ? html`<button type="button" class="link nowrap" title="عرض تفاصيل المستند المرتبط" ${callOnClick(call, id)}>${text}</button>`
+    : html`<small class="text-soft nowrap">${text}</small>`
 }

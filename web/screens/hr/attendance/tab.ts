@@ -95,14 +95,12 @@ export async function renderHrAttendanceTab(view: HTMLElement): Promise<void> {
         ${callButton({ text: 'تسجيل حضور / غياب', call: 'openAttendanceModal', isMain: true })}
         ${callButton({ text: 'طباعة كشف الحضور / PDF', call: 'printAttendanceSheetReport', icon: 'print' })}
       </div>
-      <div class="toolbar" role="search" aria-label="البحث والترتيب">
+      <div class="toolbar" role="search" id="hr-attendance-filters" aria-label="البحث والترتيب والتصفية">
         ${searchBox('attSearch', 'بحث بالاسم أو الكود أو رقم السجل...', reload)}
         ${filterSelect('attSortField', 'عمود الترتيب', sorts, undefined, reload)}
         ${filterSelect('attSortOrder', 'اتجاه الترتيب', directions, undefined, reload)}
         <button type="button" class="btn" id="att-sort-toggle" title="تبديل اتجاه الترتيب (تصاعدي / تنازلي)"
           ${act('click', toggleSortOrder)}></button>
-      </div>
-      <div class="toolbar" role="search" aria-label="التصفية">
         <input id="hr-attEmployeeId">
         ${filterSelect(
           'attDepartmentId',

@@ -6,7 +6,7 @@ import type {
   TrialBalanceStatement,
 } from '../../../../src/reports/types.ts'
 import { preloadWorkbookWriter } from '../../../engines/index.ts'
-import { badge, EXPORT_TOOL, PRINT_TOOL, toolButton } from '../../../frame/index.ts'
+import { badge, EXPORT_TOOL, PRINT_TOOL, toolButton, workspaceHead } from '../../../frame/index.ts'
 import {
   act,
   type Choice,
@@ -79,11 +79,11 @@ function draw(view: HTMLElement, filters: Shown, report: TrialBalanceStatement |
   render(
     view,
     html`<div class="screen">
-      <section class="card workspace-head trial-head">
-        <h2 class="card-title">ميزان المراجعة المالي والتشغيلي (Trial Balance)</h2>
-        <div class="workspace-actions" id="trial-tools">${tools()}</div>
-        <p class="workspace-place">كشف شامل ومباشر لجميع الأرصدة الافتتاحية، حركات الفترة، والأرصدة الختامية مستخرجة لحظياً من القيود اليومية المرحلة.</p>
-      </section>
+      ${workspaceHead(
+        'ميزان المراجعة المالي والتشغيلي (Trial Balance)',
+        html`<p class="workspace-place">كشف شامل ومباشر لجميع الأرصدة الافتتاحية، حركات الفترة، والأرصدة الختامية مستخرجة لحظياً من القيود اليومية المرحلة.</p>`,
+        html`<div class="toolbar" id="trial-tools">${tools()}</div>`,
+      )}
       <div class="tab-area"><div class="tab-view">
         ${report && balanceBanner(report)}
         ${report && html`<section class="trial-audit" id="trial-audit" ${!isAuditShown && html`hidden`}>${auditPanel(report)}</section>`}
