@@ -18,12 +18,13 @@ generateFiscalYearPeriods(ctx, 'fy_2026')
 const party = { company_id: COMPANY, code: 'P-1' }
 insertRow('customers', { id: 'customer', ...party, name: 'شركة الأمل' })
 insertRow('suppliers', { id: 'supplier', ...party, name: 'مصنع الدلتا' })
-const wages = getAccountByCode(COMPANY, '412')
-const [receipt, payment, pay] = [
+const [wages, capital] = ['412', '211000'].map((code) => getAccountByCode(COMPANY, code))
+const [receipt, deposit, payment, pay] = [
   { type: 'CUSTOMER_RECEIPT', party_id: 'customer' },
+  { type: 'CUSTOMER_RECEIPT', counter_account_id: capital?.id },
   { type: 'SUPPLIER_PAYMENT', party_id: 'supplier' },
   { type: 'SUPPLIER_PAYMENT', counter_account_id: wages?.id },
-].map((voucher) => createPayment(ctx, { ...voucher, amount: 50 })) as [Voucher, Voucher, Voucher]
+].map((voucher) => createPayment(ctx, { ...voucher, amount: 50 })) as [Voucher, Voucher, Voucher, Voucher]
 
 const { url, api } = await startServer()
 
@@ -42,7 +43,7 @@ const button = (page: Page, name: string) => page.getByRole('button', { name, ex
 const rowOf = (page: Page, text: string) => page.locator('tbody tr', { hasText: text })
 
 for (const [permissions, { voucher_number: own }, visible] of [
-  ['sales.collection.', receipt, [pay, payment, receipt]],
+  ['sales.collection.', receipt, [pay, payment, deposit, receipt]],
   ['purchasing.invoice.', payment, [payment]],
 ] as const)
   it(`a user with the rights ${permissions}* finds, prints and voids his voucher`, async () => {
@@ -53,12 +54,12 @@ for (const [permissions, { voucher_number: own }, visible] of [
       () => page.locator('tbody td:first-child').allInnerTexts(),
       visible.map(({ voucher_number }) => voucher_number),
     )
-    for (const voucher of [receipt, payment, pay]) {
+    for (const voucher of [receipt, deposit, payment, pay]) {
       const { success } = await api('GET', `tenant/payments/${voucher.id}`, undefined, `only ${permissions}`)
       assert.equal(success, visible.includes(voucher))
     }
     await waitForValue(() => page.getByRole('button', { name: /سجل المصروفات|سنة مالية|تغيير/ }).count(), 0)
-    // He may only void the one of his own side.
+    // He may only void the one of his own side, and not what the owner has paid in.
     await waitForValue(() => page.locator('tbody').getByRole('button', { name: 'إلغاء' }).count(), 1)
 
     const row = rowOf(page, own)

@@ -108,12 +108,16 @@ describe('the dashboard', () => {
     const nothingOwed = 'لا توجد مستحقات معلقة للموردين'
     const owed = 'أرصدة السنة السابقة لم تُدخل إلى هذه السنة بعد'
     assert.deepEqual(await subtitles(), [true, owed, unpaid, goods, nothingOwed])
-    addEntry('2026-01-01', { reference_type: 'OPENING' })
+    // An opening entry can leave out the customer.
+    addEntry('2026-01-01', { id: 'opening', reference_type: 'OPENING' })
+    assert.deepEqual(await subtitles(), [false, owed, unpaid, goods, nothingOwed])
+    insertRow('journal_lines', { id: 'opened', entry_id: 'opening', account_id: 'left', debit: 500 })
+    recomputeAccountDays(db)
     // Restocking part of it makes the stock value differ from zero.
     db.run('UPDATE products SET cost_price = 5')
     add('stock_moves', { id: 'new', product_id: 'left', type: 'IN', quantity: 1, move_date: '2026-01-05' })
     recomputeStockDays(db)
-    assert.deepEqual(await subtitles(), [false, 'أرصدة العملاء مسددة بالكامل', unpaid, goods, nothingOwed])
+    assert.deepEqual(await subtitles(), [false, 'أرصدة فواتير مستحقة التحصيل', unpaid, goods, nothingOwed])
     for (const table of ['stock_moves', 'sales_invoices', 'journal_lines', 'customers'])
       db.run(`DELETE FROM ${table}`)
   })

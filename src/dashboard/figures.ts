@@ -3,8 +3,9 @@ import { numberOrZero, round } from '../../core/numbers.ts'
 import { bookDecimals } from '../company/localization.ts'
 import { type Account, KNOWN_CODE } from '../ledger/chart/accounts.ts'
 import { readBooks } from '../ledger/chart/balances.ts'
+import { balancesNotBroughtForward } from '../ledger/fiscal/carried.ts'
 import { buildDateColumnFyClause, yearBefore } from '../ledger/fiscal/context.ts'
-import { computePartnerBalancesForFy, partnerBalances } from '../ledger/fiscal/maps.ts'
+import { partnerBalances } from '../ledger/fiscal/maps.ts'
 import { writtenByUsers } from '../ledger/journal/families.ts'
 import { hasOpeningEntry } from '../ledger/journal/queries.ts'
 import { normalSide } from '../ledger/journal/writer.ts'
@@ -49,16 +50,16 @@ function previousYearFigures({ companyId, year, all, count }: YearReader) {
     const shown = year()
     return shown !== undefined && before() !== undefined && !hasOpeningEntry(companyId, shown)
   })
-  const lastYearBalances = once(() => {
-    const last = lacksOpening() ? before() : undefined
-    return last && computePartnerBalancesForFy(companyId, last)
+  const balancesLeft = once(() => {
+    const shown = year()
+    return shown && balancesNotBroughtForward(shown)
   })
   const isOpen = (balances: ReadonlyMap<string, number> | undefined) =>
     balances?.values().some((balance) => balance > 0) ?? false
   return {
     lacksOpening,
-    lacksCustomerBalances: () => isOpen(lastYearBalances()?.customerBalanceMap),
-    lacksSupplierBalances: () => isOpen(lastYearBalances()?.supplierBalanceMap),
+    lacksCustomerBalances: () => isOpen(balancesLeft()?.customerBalanceMap),
+    lacksSupplierBalances: () => isOpen(balancesLeft()?.supplierBalanceMap),
     lacksGoods: once(() => goodsLeftBehind(companyId, year()?.id).length > 0),
     /** Drafts of the previous year, which no list of this year shows. */
     previousYearDrafts: () => {

@@ -1,7 +1,7 @@
+import { businessDate } from '../http/dates.ts'
 import { endpoint } from '../http/endpoint.ts'
 import { can, type Guard } from '../http/guards.ts'
 import { decodedId, type Route, row } from '../http/routes.ts'
-import { chosenCancellationDay } from '../ledger/fiscal/cancellationDay.ts'
 import { createExpense, expenseList } from './expenses.ts'
 import { createInvoice } from './invoices/creation.ts'
 import { updateInvoice } from './invoices/editing.ts'
@@ -217,10 +217,7 @@ export const voucherRows: Route[] = [
     'payments/:id/(void|cancel)',
     can(voucherKeys('cancel')),
     endpoint(
-      (ctx) => {
-        const day = chosenCancellationDay(ctx, ctx.body.date)
-        return voidPayment(ctx, ctx.params.id, ctx.body.reason, undefined, day)
-      },
+      (ctx) => voidPayment(ctx, ctx.params.id, ctx.body.reason, undefined, businessDate(ctx.body.date)),
       { message: 'تم إلغاء سند الدفع بنجاح.' },
     ),
   ),

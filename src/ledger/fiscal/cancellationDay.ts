@@ -1,5 +1,8 @@
+import { addDays } from '../../../core/dates.ts'
 import type { Ctx } from '../../http/context.ts'
 import { businessDate } from '../../http/dates.ts'
+import { Refusal } from '../../http/refusal.ts'
+import { hasOpeningEntry } from '../journal/queries.ts'
 import { fiscalYears, getEffectiveFiscalYear } from './context.ts'
 import { nearestDayInYears } from './missingYear.ts'
 import { isBroughtForward } from './openingFigures.ts'
@@ -26,19 +29,34 @@ export function defaultCancellationDay(ctx: Ctx, documentDate: string, kind?: Ga
   return day
 }
 
-/** The day that the user has chosen for cancelling a voucher, if any. Its month must be open. */
-export function chosenCancellationDay(ctx: Ctx, sent: unknown): string | undefined {
-  const day = businessDate(sent)
-  if (day) assertOpenFor(ctx, 'VOUCHER_CANCELLATION', day)
-  return day
-}
-
 interface UndoneDocument {
   id: string
   date: string
   replacedOn?: string | undefined
   /** Whether the document's goods were counted in a stocktaking between its date and `until`. */
   isCounted?: (until: string) => boolean
+}
+
+/**
+ * The day that the user has chosen for cancelling a voucher, if any. Its month must be open. A later year cannot take the
+ * voucher back if its opening balances were entered before the voucher, because these do not contain it.
+ */
+export function chosenCancellationDay(
+  ctx: Ctx,
+  { id, date }: UndoneDocument,
+  sent: unknown,
+): string | undefined {
+  const day = businessDate(sent)
+  if (!day) return undefined
+  assertOpenFor(ctx, 'VOUCHER_CANCELLATION', day)
+  const own = fiscalYears(ctx.companyId).find((year) => contains(year, date))
+  if (!own || own.is_closed || day <= own.end_date) return day
+  const since = { start_date: addDays(own.end_date, 1), end_date: day }
+  if (hasOpeningEntry(ctx.companyId, since) && !isBroughtForward(own, id))
+    throw new Refusal(
+      `سُجلت الأرصدة الافتتاحية قبل هذا السند فلا تشمله. يرجى إلغاؤه في سنته، بتاريخ لا يتجاوز ${own.end_date}.`,
+    )
+  return day
 }
 
 /**

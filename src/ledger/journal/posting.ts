@@ -75,7 +75,8 @@ export function reverseJournalEntry(
   const entry = findOwned<JournalEntry>('journal_entries', companyId, id)
   const day = validateDate(date) ?? cancellationDay(ctx, { id, date: entry?.date ?? '' })
   // Expenses are vouchers that are cancelled here.
-  if (entry && kindOfEntry(entry.reference_type)?.undoneBy === 'JOURNAL') chosenCancellationDay(ctx, date)
+  if (entry && kindOfEntry(entry.reference_type)?.undoneBy === 'JOURNAL')
+    chosenCancellationDay(ctx, entry, date)
   assertOpenFor(ctx, 'ENTRY_REVERSAL', day)
   const act = { action: 'REVERSE_JOURNAL_ENTRY', entityType: 'JournalEntry', entityId: id }
   const { managerUser } = requireApproval(ctx, act, internal)

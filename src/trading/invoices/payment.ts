@@ -42,9 +42,11 @@ export function voidPayments(
   { reason, isWanted, date }: { reason: string; isWanted: boolean; date: unknown },
 ): void {
   const hasNoParty = !invoice[side.partyId]
-  for (const { id, status, paid_at_once } of paymentsOf(invoice.id))
-    if (status === 'POSTED' && (hasNoParty || (isWanted && paid_at_once)))
-      voidPayment(ctx, id, reason, new InternalApproval(), chosenCancellationDay(ctx, date))
+  for (const payment of paymentsOf(invoice.id))
+    if (payment.status === 'POSTED' && (hasNoParty || (isWanted && payment.paid_at_once))) {
+      const day = chosenCancellationDay(ctx, payment, date)
+      voidPayment(ctx, payment.id, reason, new InternalApproval(), day)
+    }
 }
 
 /** A payment received or made for an invoice that is still a draft. */

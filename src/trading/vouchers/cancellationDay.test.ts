@@ -9,6 +9,7 @@ import { getAccountByCode } from '../../ledger/chart/accounts.ts'
 import { seedDefaultAccounts } from '../../ledger/chart/template.ts'
 import { generateFiscalYearPeriods } from '../../ledger/fiscal/generation.ts'
 import { accountMovements } from '../../ledger/journal/days.ts'
+import { createJournalEntry } from '../../ledger/journal/entries.ts'
 import { openInvoices } from '../../reports/openInvoices.ts'
 import { createInvoice } from '../invoices/creation.ts'
 import { SIDES } from '../sides.ts'
@@ -103,4 +104,29 @@ describe('cancelled on its own day, nothing is left on any day of', () => {
       assert.deepEqual(stateOn('2026-02-28'), { cash, owed: [...owed, ...stillOwed] })
       assertBooksAgree(name)
     })
+})
+
+it('a later year does not take back a voucher that its opening balances leave out', async () => {
+  addYear(2025)
+  const receive = async () => {
+    const receipt = { type: 'CUSTOMER_RECEIPT', party_id: 'party', amount: 60, date: '2025-12-20' }
+    return (await server.api<{ id: string }>('POST', 'tenant/payments', receipt)).data.id
+  }
+  const cancel = async (id: string, date: string) =>
+    (await server.api('POST', `tenant/payments/${id}/void`, { reason: 'شيك مرتجع', date })).message
+  const done = 'تم إلغاء سند الدفع بنجاح.'
+  assert.match(await cancel(await receive(), DAY), RegExp(done), 'There are no opening balances yet.')
+
+  const known = await receive()
+  const [cashBox = '', capital = ''] = ['121000', '211000'].map((code) => getAccountByCode(COMPANY, code)?.id)
+  const lines = [
+    { account_id: cashBox, debit: 60 },
+    { account_id: capital, credit: 60 },
+  ]
+  createJournalEntry(ctxOf(), { date: '2026-01-01', reference_type: 'OPENING', status: 'POSTED', lines })
+  const late = await receive()
+  assert.match(await cancel(late, DAY), /لا يتجاوز 2025-12-31/)
+  assert.match(await cancel(late, '2025-12-31'), RegExp(done))
+  assert.match(await cancel(known, DAY), RegExp(done))
+  assertBooksAgree()
 })

@@ -70,6 +70,8 @@ export interface Voucher extends StoredVoucher {
   invoice_paid_amount: number | null
   invoice_remaining_amount: number | null
   invoice_status: string | null
+  /** Whether the right for its side suffices to void it. The rule is that of `isCoveredBySide` for new vouchers. */
+  is_of_side: 0 | 1
   display_description: string
 }
 
@@ -168,6 +170,13 @@ function linkedInvoice({ voucher, invoices }: TradeSide): string {
       THEN COALESCE(${find('invoice_number', 'reference')}, ${find('id', 'reference')}) END) END`
 }
 
+/** SQL for `is_of_side`. Only customers have accounts for advance payments. */
+const IS_OF_SIDE = `payment.target_account_id IS NULL OR payment.return_id > ''
+  OR payment.target_account_id = ${columnOfEither('party', 'account_id')}
+  OR (${PARTY_TYPE} = '${partyTypeOf(SIDES.sales)}' AND (
+    (payment.type = '${SIDES.sales.voucher}' AND counter.type = 'REVENUE')
+    OR payment.target_account_id IN (SELECT advance_account_id FROM customers)))`
+
 function readVouchers(companyId: string, condition: SqlClause): ReadVoucher[] {
   ensureFiscalStockColumns()
   const { sql, params } = and({ sql: 'payment.company_id = ?', params: [companyId] }, condition)
@@ -186,7 +195,7 @@ function readVouchers(companyId: string, condition: SqlClause): ReadVoucher[] {
        ${columnOfEither('invoice', 'total_amount')} AS invoice_total_amount,
        ${columnOfEither('invoice', 'paid_amount')} AS invoice_paid_amount,
        ${columnOfEither('invoice', 'remaining_amount')} AS invoice_remaining_amount,
-       ${columnOfEither('invoice', 'status')} AS invoice_status
+       ${columnOfEither('invoice', 'status')} AS invoice_status, COALESCE(${IS_OF_SIDE}, 0) AS is_of_side
      FROM erp_payments payment
      LEFT JOIN accounts account ON account.id = payment.account_id
      LEFT JOIN accounts counter ON counter.id = COALESCE(payment.target_account_id, payment.party_id)

@@ -6,14 +6,12 @@ import { db } from '../../db/connections.ts'
 import { findOwned, requireOwned } from '../../db/owned.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
-import { getAccount } from '../../ledger/chart/accounts.ts'
-import { cancellationDay } from '../../ledger/fiscal/cancellationDay.ts'
+import { cancellationDay, chosenCancellationDay } from '../../ledger/fiscal/cancellationDay.ts'
 import { moveAccountBalance } from '../../ledger/journal/writer.ts'
 import { reverseDocumentEntries } from '../entries.ts'
 import { findInvoice } from '../invoices/invoices.ts'
 import { movePartyBalance } from '../parties.ts'
 import { movePartiesWithEntry } from './balances.ts'
-import { isCoveredBySide } from './counterpart.ts'
 import { assertVoucherRight, findKind, type VoucherKind } from './kinds.ts'
 import { getPayment, type StoredVoucher, type Voucher } from './reading.ts'
 import {
@@ -25,7 +23,7 @@ import {
 /**
  * Voids a voucher and reverses everything it has booked. Pass `internal` if the voucher is voided together with the
  * return that it refunded; the return then keeps the link. `date` is set if the user has chosen the day, or if that
- * return is being replaced.
+ * return is being replaced. Internal callers check the chosen day themselves.
  */
 export function voidPayment(
   ctx: Ctx,
@@ -40,13 +38,11 @@ export function voidPayment(
   const kind = findKind(voucher) as VoucherKind
   if (!internal) {
     assertVoucherRight(ctx, kind, 'cancel')
-    const account = getAccount(companyId, voucher.target_account_id)
-    if (account && !voucher.return_id && !isCoveredBySide(kind, account))
-      assertHasAnyKey(ctx, ['accounting.journal.cancel'])
+    if (!getPayment(companyId, id)?.is_of_side) assertHasAnyKey(ctx, ['accounting.journal.cancel'])
   }
   requireApproval(ctx, act, internal)
   if (voucher.status !== 'POSTED') throw new Refusal('السند ملغى بالفعل.')
-  const day = date ?? cancellationDay(ctx, voucher)
+  const day = (internal ? date : chosenCancellationDay(ctx, voucher, date)) ?? cancellationDay(ctx, voucher)
   if (day < voucher.date)
     throw new Refusal(`تاريخ الإلغاء (${day}) لا يمكن أن يسبق تاريخ السند (${voucher.date}).`)
 

@@ -57,12 +57,8 @@ export async function askToVoid(voiding: Voiding): Promise<Success<unknown> | nu
       })}`,
     cancelLabel: 'تراجع',
     submit: { label: voiding.submit, busy: 'جاري الإلغاء...', danger: true },
-    onSubmit: ({ reason, ...more }, drawn) => {
-      // The server decides to which year the cancellation belongs, unless the user has changed the day.
-      if (day && more[day.name] === drawn[day.name]) delete more[day.name]
-      const body = { reason: reason.trim(), ...more, asRead: voiding.asRead }
-      return callApi('POST', `tenant/${voiding.path}`, body)
-    },
+    onSubmit: ({ reason, ...more }) =>
+      callApi('POST', `tenant/${voiding.path}`, { reason: reason.trim(), ...more, asRead: voiding.asRead }),
   })
 }
 

@@ -257,6 +257,12 @@ it('records a receipt for an open invoice, shows it and voids it', async () => {
   await page.locator('[name=reason]').fill('خطأ في المبلغ')
   await page.getByText(/تاريخ السند نفسه: \W*2026-03-12/).waitFor()
   await waitForValue(() => page.locator('[name=date]').inputValue(), TODAY)
+  const setMonth = (status: string) =>
+    db.run('UPDATE accounting_periods SET status = ? WHERE ? BETWEEN start_date AND end_date', status, TODAY)
+  setMonth('CLOSED')
+  await page.getByRole('button', { name: 'تأكيد إلغاء السند' }).click()
+  await page.getByRole('alert').getByText('فترته المحاسبية مغلقة').waitFor()
+  setMonth('OPEN')
   await page.locator('[name=date]').fill('2026-03-12')
   await page.getByRole('button', { name: 'تأكيد إلغاء السند' }).click()
   await open.getByText('مرحلة (مستحقة)').waitFor()

@@ -152,14 +152,15 @@ export const concernsCustomer = (voucher: Pick<Voucher, 'type' | 'party_type'>):
   voucher.party_type === 'CUSTOMER' || (voucher.party_type !== 'SUPPLIER' && isReceipt(voucher))
 
 /**
- * Whether the user may void this voucher: sellers may void those of customers, and buyers those of suppliers. Money paid
- * to another account, such as wages, is not theirs.
+ * Whether the user may void this voucher: sellers may void those of customers, and buyers those of suppliers. Money of
+ * other accounts, such as wages or capital, is not theirs.
  */
 export function mayVoid(voucher: Voucher): boolean {
-  const { party_id: party, target_account_id: account } = voucher
   const own = concernsCustomer(voucher) ? 'sales.collection.delete' : 'purchasing.invoice.cancel'
-  const isOfSide = isReceipt(voucher) || !account || (party !== null && party !== account)
-  return !isVoid(voucher) && hasPermission('accounting.journal.cancel', ...(isOfSide ? ([own] as const) : []))
+  return (
+    !isVoid(voucher) &&
+    hasPermission('accounting.journal.cancel', ...(voucher.is_of_side ? ([own] as const) : []))
+  )
 }
 
 export const partyLabel = (voucher: Pick<Voucher, 'type' | 'party_type'>): string =>
