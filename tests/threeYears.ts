@@ -247,7 +247,7 @@ function copyToPastDays(table: string, since: number): void {
 }
 
 const DOCUMENT_ID_COLUMNS =
-  /^(id|reference_id|entity_id|in_place_of|out_since|undoes|(.*_)?(invoice|entry|line|return|document|voucher|order)_id)$/
+  /^(id|reference_id|entity_id|in_place_of|out_since|undoes|replaces|(.*_)?(invoice|entry|line|return|document|voucher|order)_id)$/
 
 /** The SQL expression for the value of a column on a past day. */
 function valueOnPastDay(name: string): string {

@@ -23,9 +23,11 @@ import { reverseDocument } from '../src/stock/documents/reversal.ts'
 import { createManualMove } from '../src/stock/moves/recording.ts'
 import { getWarehouseStock } from '../src/stock/warehouses/stock.ts'
 import { createInvoice } from '../src/trading/invoices/creation.ts'
+import { updateInvoice } from '../src/trading/invoices/editing.ts'
 import { voidInvoice } from '../src/trading/invoices/voiding.ts'
 import { cancelReturn } from '../src/trading/returns/cancelling.ts'
 import { createReturn } from '../src/trading/returns/creation.ts'
+import { replaceReturn } from '../src/trading/returns/replacing.ts'
 import { SIDES, type TradeSide } from '../src/trading/sides.ts'
 import { assertBooksAgree, assertStockAgrees } from './books.ts'
 import { COMPANY, ctxOf, TODAY } from './harness.ts'
@@ -170,9 +172,48 @@ it('a count of an earlier day finds the goods as if documents undone since had n
   )
 })
 
-it('finished goods that were received again in the right quantity are there to be counted', () => {
-  for (const isByHand of [false, true]) {
-    const { stock_quantity } = outcomeOf(receipt(30), isByHand, HELD + 29, HELD + 30)
-    assert.equal(stock_quantity, HELD + 29)
-  }
+const february = (status: string) =>
+  db.run("UPDATE accounting_periods SET status = ? WHERE start_date = '2026-02-01'", status)
+
+/** Corrects a document of February today, after the month was closed. */
+function inClosedMonth<Document>(write: () => Document, correct: (written: Document) => unknown): void {
+  const written = write()
+  february('CLOSED')
+  correct(written)
+  february('OPEN')
+}
+
+/** Corrections after which 30 more pieces are there than without the documents. */
+const CORRECTIONS: Readonly<Record<string, Mistake>> = {
+  'finished goods': receipt(30),
+  'a purchase': (productId) =>
+    inClosedMonth(
+      () => trade(purchases, productId, MISTAKEN, '2026-02-05'),
+      ({ id }) =>
+        updateInvoice(ctx, purchases, id, {
+          invoice_date: TODAY,
+          items: [{ product_id: productId, quantity: 30, unit_cost: 10, tax_rate: 0 }],
+        }),
+    ),
+  'a return': (productId) => {
+    const { id, lines } = trade(purchases, productId, 50, '2026-02-05')
+    const returned = (return_date: string, quantity: number) => ({
+      original_invoice_id: id,
+      return_date,
+      post_now: true,
+      lines: [{ original_line_id: lines[0]?.id, quantity }],
+    })
+    inClosedMonth(
+      () => createReturn(ctx, purchases, returned('2026-02-06', MISTAKEN)),
+      (wrong) => replaceReturn(ctx, purchases, wrong.id, returned(TODAY, 20)),
+    )
+  },
+}
+
+it('goods of a document that was corrected since are there to be counted in the right quantity', () => {
+  for (const isByHand of [false, true])
+    for (const [name, correction] of Object.entries(CORRECTIONS)) {
+      const { stock_quantity } = outcomeOf(correction, isByHand, HELD + 29, HELD + 30)
+      assert.equal(stock_quantity, HELD + 29, name)
+    }
 })

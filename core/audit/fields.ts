@@ -470,6 +470,7 @@ export const FIELD_MAP: Dictionary = dictionary({
   in_place_of: 'تأخذ موضع الحركة',
   out_since: 'خرجت بضاعتها أولاً بالحركة',
   undoes: 'تعكس الحركة',
+  replaces: 'تحل محل الحركة',
   repeats_earlier_year: 'يكرر أرصدة سنة سابقة',
   discount_kept_in: 'موضع خصم المشتريات',
   is_cost_said: 'تكلفتها محددة يدوياً',

@@ -73,6 +73,7 @@ const COLUMN_REPAIRS: Readonly<Record<string, Columns>> = {
     in_place_of: 'TEXT',
     out_since: 'TEXT',
     undoes: 'TEXT',
+    replaces: 'TEXT',
     is_cost_said: 'INTEGER',
   },
   accounts: {

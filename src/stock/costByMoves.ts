@@ -69,7 +69,16 @@ interface ComputedCost {
   savedOnUnsold: number
 }
 
-/** The unit cost by all moves of the year or, given `before`, the cost at the first move of that document. */
+/** The end of a replay: the first move of a document, or the beginning of a day. */
+interface End {
+  document?: string
+  day?: string
+}
+
+/**
+ * The unit cost by all moves of the year or, given `before`, the cost at that time. The cost of a day still contains the
+ * goods whose documents were undone later, as the quantities of that day do.
+ */
 export const costByMoves = (...asked: Parameters<typeof replayMoves>): number => replayMoves(...asked).cost
 
 /**
@@ -80,10 +89,11 @@ export function replayMoves(
   companyId: string,
   yearId: string | undefined,
   productId: string,
-  before?: string,
+  before: End = {},
 ): ComputedCost {
   const userSet = userSetCost(yearId, productId)
-  const stored = movesOf(companyId, yearId, productId)
+  const { document: end, day } = before
+  const stored = movesOf(companyId, yearId, productId).filter((move) => !day || move.day < day)
   const moves = withCostRules(stored, documentsInYear(stored))
   const left = remainingShares(moves)
   let issues = new IssuePrices()
@@ -102,16 +112,17 @@ export function replayMoves(
   const earlier = moves.filter(({ row }) => row <= userSet.since)
   const later = moves.filter(({ row }) => row > userSet.since)
   const costOnly = (cost: number): ComputedCost => ({ cost, mispriced: [], savedOnUnsold: 0 })
-  if (before && earlier.some(({ document }) => document === before)) return costOnly(0)
+  if (end && earlier.some(({ document }) => document === end)) return costOnly(0)
   earlier.forEach(replay)
   savedOnUnsold += issues.savedOnUnsold(cost)
   // The user's cost applies to later moves only. Issues from before it are not repriced.
   issues = new IssuePrices()
   cost = userSet.cost
   for (const move of later) {
-    if (before && move.document === before) return costOnly(cost)
+    if (end && move.document === end) return costOnly(cost)
     replay(move)
   }
+  if (day) return costOnly(cost)
   const decimals = bookDecimals(companyId)
   return {
     cost,
@@ -181,9 +192,11 @@ export function costAfterNewMoves(
   let { cost } = before
   let held = totalQuantity(before)
   const comesIn = moves.some(({ change }) => change > 0)
-  // With negative stock, the goods that arrive also price those that left too early. An empty stock of a manufactured
-  // product has the cost of its bill, not of its moves.
-  const isRefill = () => held < 0 || (isNegligible(held) && hasActiveBill(companyId, productId))
+  const comesBack = moves.some(({ change, bringsCost }) => change > 0 && !bringsCost)
+  // With negative stock, the goods that arrive also price those that left too early. The cost of an empty stock can be
+  // that of a bill or of a purchase that was undone since.
+  const isRefill = () =>
+    held < 0 || (isNegligible(held) && (comesBack || hasActiveBill(companyId, productId)))
   if (moves.some(({ undone, takesCost }) => undone || takesCost) || (comesIn && isRefill())) return undefined
   if (inPlaceOf || hasMovedAfter(companyId, yearId, productId, day)) {
     const bringsCost = moves.some((move) => move.change > 0 && move.bringsCost)

@@ -232,17 +232,8 @@ export const heldOn = (companyId: string, productId: string, place: string | nul
     ?.held_in_year ?? 0
 
 /**
- * SQL for the quantity that replaces a wrong receipt of finished goods: the next receipt of the order on the day of the
- * reversal `back`.
- */
-const RECEIVED_AGAIN = `IFNULL((SELECT again.quantity FROM stock_moves again
-  WHERE back.reference_type = 'FINISHED_GOODS_REVERSAL' AND again.company_id = back.company_id
-    AND again.reference_id = back.reference_id AND again.product_id = back.product_id AND again.type = 'IN'
-    AND again.move_date = back.move_date AND again.rowid > back.rowid ORDER BY again.rowid LIMIT 1), 0)`
-
-/**
- * By how much the stock of a day has changed since because documents were undone on later days, by product. Their goods
- * are not there to be counted, so a count of that day is compared with the stock without them.
+ * By how much the stock of a day has changed since because documents were undone or replaced on later days, by
+ * product. Wrong goods are not there to be counted, so a count of that day is compared with the stock without them.
  */
 export function undoneAfter(
   companyId: string,
@@ -259,9 +250,9 @@ export function undoneAfter(
     equal('+back.product_id', productId),
   )
   const undone = db.all<{ product_id: string; change: number }>(
-    `SELECT back.product_id,
-       SUM(IIF(back.warehouse_id IS place, back.stock_change, back.quantity) + ${RECEIVED_AGAIN}) AS change
-     FROM (SELECT ? AS place, ? AS day) CROSS JOIN stock_moves back JOIN stock_moves undone ON undone.id = back.undoes
+    `SELECT back.product_id, SUM(IIF(back.warehouse_id IS place, back.stock_change, back.quantity)) AS change
+     FROM (SELECT ? AS place, ? AS day) CROSS JOIN stock_moves back
+       JOIN stock_moves undone ON undone.id = COALESCE(back.undoes, back.replaces)
      WHERE ${sql} AND back.move_date > day AND undone.move_date <= day AND undone.fiscal_year_id IS back.fiscal_year_id
        AND (back.warehouse_id IS place OR back.type = 'TRANSFER' AND back.destination_warehouse_id = place)
      GROUP BY back.product_id`,

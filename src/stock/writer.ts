@@ -100,6 +100,7 @@ export function writeStockMove(ctx: Ctx, asked: NewStockMove): WrittenStockMove 
       in_place_of: type === 'TRANSFER' ? null : (move.inPlaceOf ?? null),
       out_since: move.outSince,
       undoes: move.undoes,
+      replaces: replacedBy(move),
       is_cost_said: move.isCostSaid ?? false,
       created_by: existingUserId(user.id),
       created_at: move.createdAt,
@@ -133,6 +134,24 @@ export function writeStockMove(ctx: Ctx, asked: NewStockMove): WrittenStockMove 
       },
     }
   })
+}
+
+const REVERSED_KEY = {}
+
+/**
+ * The move of a wrong document that a move replaces: a correction reverses it on the same day and in the same
+ * transaction.
+ */
+function replacedBy({ productId, warehouseId, date, undoes }: NewStockMove): string | undefined {
+  const reversed = db.perTransaction(
+    REVERSED_KEY,
+    () => new Map<string, string>(),
+    () => {},
+  )
+  const goods = `${productId} ${warehouseId} ${date}`
+  if (!undoes) return reversed.get(goods)
+  reversed.set(goods, undoes)
+  return undefined
 }
 
 /** The change of a product's quantity in one warehouse. */

@@ -237,6 +237,31 @@ it('the movement report values a warehouse at the average cost, also after purch
   assert.deepEqual(await reportedValues('2026-03-05', '2026-03-06'), [5250, 700, 5950])
 })
 
+it('the movement report keeps the value of earlier days if their goods are undone or returned later', async () => {
+  const goods = { productId: product, quantity: 100, unitCost: 100 }
+  const head = { docType: 'RECEIPT', documentDate: '2026-03-03', destinationWarehouseId: store }
+  trade(purchases, 100, 10, { invoice_date: '2026-03-02' })
+  const mistake = trade(purchases, 100, 100, { invoice_date: '2026-03-03' })
+  const faulty = trade(purchases, 100, 100, { invoice_date: '2026-03-03' })
+  const receipt = createDocument(ctx, { ...head, items: [goods] })
+  postDocument(ctx, receipt.id)
+  const undo = {
+    void: () => voidInvoice(ctx, purchases, mistake.id, ''),
+    return: () =>
+      createReturn(ctx, purchases, {
+        original_invoice_id: faulty.id,
+        post_now: true,
+        return_date: '2026-03-10',
+        lines: [{ original_line_id: faulty.lines[0]?.id, loose_quantity: 50 }],
+      }),
+    reverse: () => reverseDocument(ctx, receipt.id, ''),
+  }
+  for (const [way, act] of Object.entries(undo)) {
+    act()
+    assert.deepEqual(await reportedValues('2026-03-04', '2026-03-05'), [31_000, 0, 31_000], way)
+  }
+})
+
 it('the movement report shows the same values for earlier days if documents were entered late', async () => {
   const dayOf = (day: number) => `2026-02-${String(day).padStart(2, '0')}`
   const acts = Array.from({ length: 20 }, (_, i) => {

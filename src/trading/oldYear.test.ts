@@ -295,4 +295,24 @@ describe('a mistake leaves no trace once it is undone', () => {
     )
     assert.deepEqual(corrected, right)
   })
+
+  it('if it was a purchase before goods sold in the previous year came back', () => {
+    const [right, corrected] = [false, true].map((isMistaken) =>
+      outcomeOf((productId) => {
+        const yearOf = (name: string) => fiscalYears(COMPANY).find((year) => year.name === name)?.id as string
+        makeActive(COMPANY, yearOf('2025'))
+        const { id, lines } = trade(productId, sales, '2025-12-21', 100, 20)
+        makeActive(COMPANY, yearOf('2026'))
+        if (isMistaken) voidInvoice(ctx, purchases, trade(productId, purchases, '2026-01-05', 20, 70).id, '')
+        createReturn(ctx, sales, {
+          original_invoice_id: id,
+          return_date: '2026-02-01',
+          post_now: true,
+          lines: [{ original_line_id: lines[0]?.id, loose_quantity: 5 }],
+        })
+      }),
+    )
+    assert.equal(right?.cost, 10)
+    assert.deepEqual(corrected, right)
+  })
 })

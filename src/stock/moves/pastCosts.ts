@@ -1,14 +1,12 @@
 import { db } from '../../db/connections.ts'
 import { inList } from '../../db/sql.ts'
-import { MAY_CHANGE_COST } from '../../db/stockDays.ts'
 import { mapInTurns } from '../../http/turns.ts'
-import { type CostRule, hasCostRule } from '../../ledger/documentKinds.ts'
+import { costRuleOf, documentKinds } from '../../ledger/documentKinds.ts'
 import type { FiscalYear } from '../../ledger/fiscal/context.ts'
 import { costByMoves } from '../costByMoves.ts'
-import { MOVE_POSITION } from '../reading.ts'
 import { withCostsOfYear } from '../yearCosts.ts'
 
-/** The unit cost that each product had at the beginning of a day, by all moves known now. */
+/** The unit cost that each product had at the beginning of a day, by all earlier moves known now. */
 export async function costsBefore(
   companyId: string,
   year: FiscalYear,
@@ -21,29 +19,27 @@ export async function costsBefore(
     ...params,
   )
   const costs = await mapInTurns(withCostsOfYear(year, products), ({ id, cost_price }) => {
-    // After the end of the year, the cost is the current one.
-    const document = day <= year.end_date && nextCostChange(year.id, id, day)
-    const cost = document && costByMoves(companyId, year.id, id, document)
+    const cost = hasChangedSince(year, id, day) && costByMoves(companyId, year.id, id, { day })
     return [id, cost || (cost_price ?? 0)] as const
   })
   return new Map(costs)
 }
 
-const hasRule = (...rules: CostRule[]): string =>
-  `(${rules.map((rule) => hasCostRule('sm.reference_type', rule)).join(' OR ')})`
+/** Types of moves, such as sales, that use the average cost and neither change it nor reverse anything. */
+const typesAtAverage = (): string[] =>
+  documentKinds()
+    .filter(({ undoes }) => !undoes)
+    .flatMap(({ moves = {} }) => Object.keys(moves))
+    .filter((type) => ['average', 'correction'].includes(costRuleOf(type)))
 
-/**
- * The first document since a day that can have changed the average cost of a product. Each move of a production order
- * counts as a document of its own.
- */
-const nextCostChange = (yearId: string, productId: string, day: string): string | undefined =>
-  db.get<{ document: string }>(
-    `SELECT IIF(${hasRule('production', 'materialBack', 'productBack')}, id, reference_id) AS document
-     FROM stock_moves sm
-     WHERE product_id = ? AND fiscal_year_id = ? AND move_date >= ? AND ${MAY_CHANGE_COST('sm')}
-       AND undoes IS NULL AND reference_id <> '' AND NOT ${hasRule('average', 'correction', 'reversal')}
-     ORDER BY ${MOVE_POSITION('sm')} LIMIT 1`,
+/** Whether a move since a day can have changed the cost of a product. */
+const hasChangedSince = ({ id, company_id }: FiscalYear, productId: string, day: string): boolean =>
+  db.get(
+    `SELECT 1 FROM stock_moves
+     WHERE product_id = ? AND company_id = ? AND fiscal_year_id = ? AND move_date >= ? AND type <> 'TRANSFER'
+       AND reference_type NOT IN ('${typesAtAverage().join("', '")}')`,
     productId,
-    yearId,
+    company_id,
+    id,
     day,
-  )?.document
+  ) !== undefined

@@ -146,7 +146,8 @@ function costsAtSale(
   unchanged: ReadonlyMap<string, number>,
 ): ReadonlyMap<string, number> {
   const yearId = resolveFiscalYearIdForDate(company_id, invoice_date)
-  const costThen = (one: string) => unchanged.get(one) ?? costByMoves(company_id, yearId, one, id)
+  const costThen = (one: string) =>
+    unchanged.get(one) ?? costByMoves(company_id, yearId, one, { document: id })
   return new Map([...productIds].map((one) => [one, costThen(one)]))
 }
 

@@ -63,7 +63,7 @@ function readReturn(ctx: Ctx, side: TradeSide, data: Data) {
   // Goods may always return to the warehouse of their invoice, even if it is deactivated.
   if (warehouse?.id !== invoice.warehouse_id) assertInUse(warehouse)
   const warehouseId = warehouse?.id ?? invoice.warehouse_id
-  const lines = readLines(companyId, side, asked, invoice, warehouseId)
+  const lines = readLines(companyId, side, asked, invoice, { warehouseId, date })
   if (lines.length === 0) throw new Refusal(texts.noQuantity)
 
   const { decimals } = getCompanyLocalizationConfig(companyId)

@@ -5,9 +5,13 @@ import { textOf } from '../../../core/text.ts'
 import { unitName } from '../../../core/units.ts'
 import { getCompanyLocalizationConfig } from '../../company/localization.ts'
 import { Refusal } from '../../http/refusal.ts'
+import { resolveFiscalYearIdForDate } from '../../ledger/fiscal/context.ts'
 import { isInStock } from '../../stock/cost.ts'
+import { costByMoves } from '../../stock/costByMoves.ts'
+import { isSameYear } from '../../stock/days.ts'
 import { hasActiveBill } from '../../stock/products/madeCosts.ts'
 import { type Product, requireProduct } from '../../stock/products/products.ts'
+import { withCostOnDay } from '../../stock/yearCosts.ts'
 import { assertValidLine } from '../invoices/contents.ts'
 import { portionsOut } from '../invoices/portions.ts'
 import type { InvoiceAnswer } from '../invoices/reading.ts'
@@ -32,7 +36,7 @@ export function readLines(
   side: TradeSide,
   sent: readonly Data[],
   invoice: InvoiceAnswer,
-  warehouseId: string | null,
+  { warehouseId, date }: { warehouseId: string | null; date: string },
 ): ComputedLine[] {
   const { decimals } = getCompanyLocalizationConfig(companyId)
   const invoiced = new Map(returnableLines(side, invoice).map((line) => [line.id, line]))
@@ -61,7 +65,7 @@ export function readLines(
       base_quantity: returned.baseQuantity,
       // For sales, the cost is stored in addition to the price. For purchases, `unit_cost` is the price and is
       // overwritten below.
-      unit_cost: product ? costOfReturned(invoice, product) : 0,
+      unit_cost: product ? costOfReturned(invoice, product, date) : 0,
       [side.rate]: amounts.recordedUnitRate,
       discount_rate: amounts.discountRate,
       discount_amount: amounts.lineDisc,
@@ -76,14 +80,20 @@ export function readLines(
 
 /**
  * The cost of a product that a customer returns: its current cost. For a manufactured product that is out of stock,
- * that would be the cost of the next ones made, so the cost at the time of the sale is used.
+ * that would be the cost of the next ones made, so the cost at the time of the sale is used. If the year of the return
+ * has had none of the product, the cost is that of the year of the sale.
  */
-function costOfReturned(invoice: InvoiceAnswer, product: Product): number {
+function costOfReturned(invoice: InvoiceAnswer, product: Product, date: string): number {
   const { id, company_id, cost_price } = product
-  if (isInStock(product) || !hasActiveBill(company_id, id)) return cost_price
-  const left = portionsOut(invoice).filter(({ productId }) => productId === id)
-  const value = sum(left, ({ quantity, unitCost }) => quantity * unitCost, 6)
-  return safeDivide(value, sum(left, 'quantity', 4), cost_price)
+  const { invoice_date } = invoice
+  if (!isInStock(product) && hasActiveBill(company_id, id)) {
+    const left = portionsOut(invoice).filter(({ productId }) => productId === id)
+    const value = sum(left, ({ quantity, unitCost }) => quantity * unitCost, 6)
+    return safeDivide(value, sum(left, 'quantity', 4), cost_price)
+  }
+  const yearId = resolveFiscalYearIdForDate(company_id, date)
+  const isKnown = isSameYear(company_id, invoice_date, date) || costByMoves(company_id, yearId, id) > 0
+  return isKnown ? cost_price : withCostOnDay(company_id, invoice_date, product).cost_price
 }
 
 /** The invoice line that a return line refers to, if any. */
