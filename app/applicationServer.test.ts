@@ -26,6 +26,7 @@ it('waits for its own server as long as that process runs, and no longer', async
     serverUrl: () => serverUrl,
     centralApiUrl: () => '',
     isClient: () => false,
+    isQuitting: () => false,
   })
   const isReady = server.ensureServerRunning(serverUrl)
   const program = await hasBegun
@@ -51,6 +52,7 @@ it('reports the port as taken while another program holds it without answering',
       serverUrl: () => serverUrl,
       centralApiUrl: () => '',
       isClient: () => isClient,
+      isQuitting: () => false,
     })
   const server = begin(false)
   const client = begin(true)

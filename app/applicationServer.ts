@@ -12,6 +12,7 @@ interface ServerOptions {
   serverUrl: () => string
   centralApiUrl: () => string
   isClient: () => boolean
+  isQuitting: () => boolean
 }
 
 const OWN_START_MS = 15_000
@@ -50,6 +51,8 @@ export class ApplicationServer {
       console.log(`[QORVELIUM Desktop] Connecting to the remote LAN server at ${serverUrl}`)
       return this.waitForServerReady(serverUrl, REMOTE_ANSWER_MS)
     }
+    // While quitting, the server has just been stopped. A new one would outlive the program.
+    if (this.#options.isQuitting()) return false
     // Do not start a second server while the first one is still starting.
     if (!this.#process) this.#start(serverUrl)
     return this.waitForServerReady(serverUrl)

@@ -184,6 +184,30 @@ it('starts a server after the window to which it belonged has been closed', asyn
   assert.equal(asked('load').length, 1, 'The page was loaded again and lost its typed input.')
 })
 
+it('starts no other server when it quits while its own is too busy to answer', async (test) => {
+  test.mock.timers.enable({ apis: ['setInterval'] })
+  let isBusy = false
+  const server = createServer((_, res) => isBusy || res.end(ANSWER))
+  const close = () => new Promise<void>((closed) => server.close(() => closed()).closeAllConnections())
+  test.after(close)
+  process.env.QORVELIUM_SERVER_URL = `http://127.0.0.1:${OWN_PORT}`
+  let starts = 0
+  const { host } = await open({
+    startProgram() {
+      if (++starts > 1) throw new Error('It would outlive the program.')
+      server.listen(OWN_PORT, '127.0.0.1')
+      return { stop: close }
+    },
+  })
+  isBusy = true
+  const asked = once(server, 'request')
+  test.mock.timers.tick(5000)
+  await asked
+  await host.quit()
+  await pause(PROBE_MS)
+  assert.equal(starts, 1)
+})
+
 it('quits even if the browser no longer answers', async (test) => {
   test.mock.timers.enable({ apis: ['setTimeout'] })
   const { host, asked } = await open({ close: () => new Promise(() => {}) })

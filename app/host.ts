@@ -89,6 +89,7 @@ export class DesktopHost {
       serverUrl: () => this.serverUrl,
       centralApiUrl: () => this.network.getCentralApiUrl(),
       isClient: () => this.isClient,
+      isQuitting: () => this.#isQuitting,
     })
   }
 

@@ -3,6 +3,7 @@ import { parseArgs } from 'node:util'
 // Makes a safety copy before migrations change the data.
 import '../src/backup/safetyCopy.ts'
 import { cleanDatabase } from '../src/db/clean.ts'
+import { Refusal } from '../src/http/refusal.ts'
 
 const { values } = parseArgs({
   options: {
@@ -17,4 +18,10 @@ if (!companies) {
   )
   process.exit(2)
 }
-cleanDatabase({ companies, users })
+try {
+  cleanDatabase({ companies, users })
+} catch (error) {
+  if (!(error instanceof Refusal)) throw error
+  console.error(error.message)
+  process.exit(2)
+}

@@ -1,4 +1,5 @@
 import { companiesWithBooks } from '../access/companyCopies.ts'
+import { Refusal } from '../http/refusal.ts'
 import { initDatabase } from './bootstrap.ts'
 import { companiesIn, deleteCompanies } from './companyDeletion.ts'
 import { centralDb, type Db, db, hasOwnPlatformFile } from './connections.ts'
@@ -33,7 +34,8 @@ export function cleanDatabase({ companies, users }: KeptRecords): void {
 /** Guards against a mistyped id, which would delete the very record that was to be kept. */
 function assertIdsExist(table: 'companies' | 'users', ids: readonly string[]): void {
   const unknown = ids.filter((id) => !db.get(`SELECT 1 FROM ${table} WHERE id = ?`, id))
-  if (unknown.length > 0) throw new Error(`Nothing was removed: there are no ${table} ${unknown.join(', ')}.`)
+  if (unknown.length > 0)
+    throw new Refusal(`Nothing was removed: there are no ${table} ${unknown.join(', ')}.`)
 }
 
 function usersExcept(file: Db, kept: readonly string[], companies?: readonly string[]): string[] {

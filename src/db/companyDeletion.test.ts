@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict'
+import { spawnSync } from 'node:child_process'
 import { before, describe, it } from 'node:test'
 import { ADMIN, CLERK, COMPANY, OTHER_COMPANY, PLATFORM_ADMIN } from '../../tests/company.ts'
 import { separateFiles } from '../../tests/files.ts'
@@ -88,8 +89,9 @@ describe('cleanDatabase', () => {
     )
   })
 
-  it('deletes nothing if a given id does not exist', () => {
-    assert.throws(() => cleanDatabase({ companies: ['comp_nil'], users: [] }), /no companies comp_nil/)
+  it('deletes nothing if a given id does not exist, and says so in a line', () => {
+    const { stderr } = spawnSync(process.execPath, ['scripts/clean.ts', '--keep-company', 'comp_nil'])
+    assert.match(String(stderr), /no companies comp_nil\.\n$/)
     assert.equal(db.all('SELECT id FROM companies').length, 1)
   })
 })

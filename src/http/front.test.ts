@@ -265,6 +265,7 @@ describe('a server without a usable port', () => {
     ] as const) {
       await assert.rejects(startServer({ PORT }), ({ message }: Error) => {
         assert.match(message, /^The server ended with 1:/)
+        assert.doesNotMatch(message, /\n +at /)
         return message.includes(`[FATAL] ${reason}`)
       })
     }

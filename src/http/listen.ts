@@ -54,7 +54,7 @@ export function listen(): Promise<Server> {
         `Free it or name another one in PORT, then start again with "start.bat" or npm start.\n${RULE}\n`,
       )
     } else {
-      console.error('[FATAL] Server error:', error)
+      console.error('[FATAL] Server error:', error.message)
     }
     process.exit(1)
   }
