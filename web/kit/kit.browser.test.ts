@@ -1084,6 +1084,89 @@ describe('a picker', () => {
     assert.deepEqual(await endLookup(), ['lookup', '102', 'next 102'])
   })
 
+  it('passes on every code once, if the field is emptied for the next one during the lookup', async () => {
+    await page.evaluate(() => {
+      type Row = { id: string; name: string; code: string }
+      const listed: Row[] = []
+      const lookups: (() => void)[] = []
+      Object.assign(globalThis, { endLookups: () => lookups.splice(0).map((end) => end()) })
+      const picker = kit.createPicker<Row>({
+        id: 'search',
+        rows: async () => kit.accepted(listed),
+        show: (row) => row,
+        isEmptiedByChoice: true,
+        findCode: (code) => {
+          const row = { id: code, name: `صنف ${code}`, code }
+          listed.push(row)
+          seen.push(`lookup ${code}`)
+          return new Promise((found) => lookups.push(() => found(row)))
+        },
+        onChoose: (row) => {
+          if (!row) return
+          seen.push(row.id)
+          picker.choose(null)
+        },
+      })
+      document.querySelector('main')?.append(picker.element)
+    })
+    const expected: string[] = []
+    const enter = async (code: string, result: string) => {
+      await page.fill('#search', code)
+      await page.keyboard.press('Enter')
+      expected.push(result)
+      await waitForValue(seenNow, expected)
+    }
+    await enter('101', 'lookup 101')
+    // A click loads the list again, which has the product before the lookup ends.
+    await page.click('#search')
+    await page.locator('[aria-selected=true]').waitFor()
+    await page.keyboard.press('Enter')
+    expected.push('101')
+    await waitForValue(seenNow, expected)
+
+    await enter('102', 'lookup 102')
+    await enter('103', 'lookup 103')
+    await enter('102', '102')
+    await page.evaluate(() => (globalThis as unknown as { endLookups(): void }).endLookups())
+    await waitForValue(seenNow, [...expected, '102', '103'])
+  })
+
+  it('keeps typed text and choice while another window has the focus', async () => {
+    await page.evaluate(() => {
+      const { element } = kit.createPicker({
+        id: 'line',
+        rows: [
+          { id: 'p1', name: 'أسمنت', code: '11' },
+          { id: 'p2', name: 'رمل', code: '12' },
+        ],
+        show: (row) => row,
+        findCode: async () => undefined,
+        onText: (text) => seen.push(text),
+        onChoose: (row) => seen.push(row?.id),
+        onNextScan: (row) => seen.push(`next ${row.id}`),
+      })
+      document.querySelector('main')?.append(element, document.createElement('input'))
+    })
+    const line = page.locator('#line')
+    /** Browsers send these events, although the field stays the active element of its page. */
+    const leaveWindow = async () => {
+      for (const event of ['blur', 'focus']) await line.dispatchEvent(event)
+    }
+    await line.click()
+    await page.keyboard.type('خدمة ن')
+    await page.getByText('لا توجد نتائج مطابقة.').waitFor()
+    await leaveWindow()
+    await page.keyboard.type('قل')
+    await page.keyboard.press('Tab')
+    await waitForValue(seenNow, ['خدمة نقل'])
+
+    await line.fill('أسمنت')
+    await page.keyboard.press('Enter')
+    await leaveWindow()
+    await line.evaluate((field) => field.dispatchEvent(new CustomEvent('scan', { detail: '12' })))
+    await waitForValue(seenNow, ['خدمة نقل', 'p1', 'next p2'])
+  })
+
   /** Opens a form in which choosing a product fills in its cost and unit. `answer` ends the search for a product. */
   const openReceipt = () =>
     page.evaluate(() => {
@@ -1166,6 +1249,28 @@ describe('a picker', () => {
     // The user has only entered the field of the cost, so typing replaces the amount.
     await page.keyboard.type('7')
     await waitForValue(receipt, ['رمل', 'bag', '7'])
+  })
+
+  it('does not look up a name as a code, if several rows match it', async () => {
+    await openReceipt()
+    await call('answer')
+    await page.fill('#product', 'م')
+    await page.locator('.picker-option').nth(1).waitFor()
+    await page.keyboard.press('Enter')
+    const fault = page.locator('#product').evaluate((field: HTMLInputElement) => field.validationMessage)
+    assert.equal(await fault, 'اختر من القائمة.')
+  })
+
+  it('says that it is still searching only until the search ends', async () => {
+    await openReceipt()
+    await page.fill('#product', 'أسمنت')
+    const [save, error] = [page.getByRole('button', { name: 'حفظ' }), page.locator('.field-error')]
+    await save.click()
+    await waitForValue(() => error.allTextContents(), ['ما زال البحث جارياً عما أُدخل هنا.'])
+    await call('answer')
+    await waitForValue(() => error.allTextContents(), [])
+    await save.click()
+    await save.waitFor({ state: 'detached' })
   })
 
   it('keeps what is typed while an earlier code is looked up, and waits for it only until another row is chosen', async () => {

@@ -19,8 +19,14 @@ import { reportFailure } from './toast.ts'
 /** How long typing must pause before the server is asked. */
 const TYPING_PAUSE_MS = 250
 
+/** Why the form is not sent while a search is running. */
+const STILL_SEARCHING = 'ما زال البحث جارياً عما أُدخل هنا.'
+
 /** A single Latin word with a digit is taken for a code, not for a name. */
 const CODE = /^[!-~]*\d[!-~]*$/
+
+/** Codes of products do not contain any. */
+const ARABIC_LETTER = /[ء-ي]/
 
 /** A row as the list shows it. */
 export interface PickerOption {
@@ -91,6 +97,8 @@ export interface PickerSettings<T> {
   onText?(text: string): void
   /** Whether emptying the field keeps the choice. */
   keepsChoice?: boolean
+  /** Whether `onChoose` passes each choice on and empties the field, so that the next choice does not replace it. */
+  isEmptiedByChoice?: boolean
   /** The most rows that are listed. Users have to search for the others. */
   limit?: number
   /** The text below the rows if there are more than `limit`. */
@@ -137,12 +145,6 @@ interface PickerChoice<T> {
   about: string | null | undefined
 }
 
-interface CodeLookup<T> {
-  code: string
-  /** The choice when the code was entered. */
-  before: PickerChoice<T> | null
-}
-
 class Picker<T extends object> {
   readonly id: string
   readonly element = document.createElement('div')
@@ -178,8 +180,10 @@ class Picker<T extends object> {
   #awaitedSearch: Promise<unknown> | undefined
   /** The running lookups of codes. The form waits for them. */
   readonly #runningLookups = new Set<Promise<unknown>>()
-  /** Those by `findCode`, in the order in which the codes were entered. */
-  readonly #codeLookups = new Map<Promise<unknown>, CodeLookup<T>>()
+  /** Those by `findCode`, in the order in which the codes were entered, each with the choice at that time. */
+  readonly #codeLookups = new Map<Promise<unknown>, PickerChoice<T> | null>()
+  /** The one for the current text. Pressing Enter again does not start a second. */
+  #currentLookup: Promise<unknown> | undefined
 
   constructor(settings: PickerSettings<T>) {
     const { id, name = id, label, placeholder, required, autofocus, chosen = null, stored } = settings
@@ -254,7 +258,10 @@ class Picker<T extends object> {
     const isAwaited = this.#hasOnlyText && this.#awaitedSearch !== undefined
     const isSearching = isAwaited || this.#runningLookups.size > 0
     const fault = this.#hasOnlyText ? 'اختر من القائمة.' : ''
-    this.#input.setCustomValidity(isSearching ? 'ما زال البحث جارياً عما أُدخل هنا.' : fault)
+    const hadSearch = this.#input.validationMessage === STILL_SEARCHING
+    this.#input.setCustomValidity(isSearching ? STILL_SEARCHING : fault)
+    // The form may show that message at the field. It removes it with the next change.
+    if (hadSearch && !isSearching) this.#input.dispatchEvent(new Event('change'))
   }
 
   /** Whether the field has a text for which no row was chosen. */
@@ -282,10 +289,10 @@ class Picker<T extends object> {
       if (this.#settings.findCode || !this.#rows.areLoaded) this.scan(event.detail, this.#isChoiceFinal)
       else void this.#forwardScan(event.detail)
     })
-    this.#input.addEventListener('focus', () => {
-      this.#isChoiceFinal = false
-    })
     this.#input.addEventListener('blur', ({ relatedTarget: next }) => {
+      // If another window gets the focus, the field keeps it in this one, and the user may go on typing here.
+      if (document.activeElement === this.#input) return
+      this.#isChoiceFinal = false
       // The open list would cover the next field.
       if (this.#awaitedSearch) this.#hideList()
       else this.#handleBlur()
@@ -302,6 +309,7 @@ class Picker<T extends object> {
 
   /** Starts a search for the current text. */
   #searchTypedText(pauseMs = 0): void {
+    this.#currentLookup = undefined
     this.#setChoiceId('')
     this.#awaitSearch(undefined)
     this.#open(pauseMs)
@@ -348,7 +356,7 @@ class Picker<T extends object> {
     if (this.#awaitedSearch) next?.().select()
     const isFound = await search
     // A possible code is looked up by `findCode` instead, so that the next scan need not wait for the list.
-    if (this.#isSearchingAdded && (!this.#settings.findCode || /[ء-ي]/.test(this.#input.value))) {
+    if (this.#isSearchingAdded && (!this.#settings.findCode || ARABIC_LETTER.test(this.#input.value))) {
       search = this.#secondSearch
       this.#awaitSearch(search)
       await search
@@ -373,19 +381,22 @@ class Picker<T extends object> {
     this.#updateValidity()
   }
 
-  /** Looks up a code that no listed row has. Pressing Enter again does not start a second lookup. */
+  /** Looks up a code that no listed row has. */
   async #lookUpCode(fillIn: FillIn, isScan: boolean): Promise<void> {
     const { findCode, onNextScan } = this.#settings
     const code = latinDigits(this.#input.value.trim())
-    const [running] = this.#codeLookups.values()
-    if (!findCode || !code || (!isScan && running?.code === code)) return
+    // Several rows match a name like this. The user chooses from the list.
+    const isName = this.#listed.length > 0 && ARABIC_LETTER.test(code)
+    if (!findCode || !code || isName || this.#currentLookup) return
     if (!isScan) this.#abandonLookup()
     // Select the text, so that the next scan replaces it.
     if (document.activeElement === this.#input) this.#input.select()
     const before = this.#choice
     const lookup = findCode(code)
-    this.#codeLookups.set(lookup, { code, before })
+    this.#currentLookup = lookup
+    this.#codeLookups.set(lookup, before)
     const row = await this.#whileLookingUp(lookup)
+    if (this.#currentLookup === lookup) this.#currentLookup = undefined
     if (!this.#codeLookups.delete(lookup)) return
     // An earlier scan has been chosen here, so this one belongs to the next line.
     const isNext = this.#choice !== before
@@ -420,10 +431,12 @@ class Picker<T extends object> {
 
   /** Drops the lookup whose row would be chosen here, because the user has entered something else instead. */
   #abandonLookup(): void {
-    const [first] = this.#codeLookups
-    if (!first || first[1].before !== this.#choice) return
-    this.#codeLookups.delete(first[0])
-    this.#runningLookups.delete(first[0])
+    const [[first, before] = []] = this.#codeLookups
+    const replaced = before === this.#choice ? first : undefined
+    const lookup = this.#settings.isEmptiedByChoice ? this.#currentLookup : replaced
+    if (!lookup) return
+    this.#codeLookups.delete(lookup)
+    this.#runningLookups.delete(lookup)
     this.#updateValidity()
   }
 
@@ -527,8 +540,7 @@ class Picker<T extends object> {
       fillIn(this.element, () => this.#passText())
       return
     }
-    // If another window gets the focus, the field keeps it in this one, and the user may go on typing here.
-    if (this.#isWholeText && document.activeElement !== this.#input) {
+    if (this.#isWholeText) {
       fillIn(this.element, () => this.#choosePosition(0))
       return
     }

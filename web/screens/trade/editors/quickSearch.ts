@@ -28,6 +28,7 @@ export function createQuickSearch(
     noMatchText: noMatchText('products', 'لم يتم العثور على صنف مطابق للبحث'),
     rows: products,
     choosesBestMatch: true,
+    isEmptiedByChoice: true,
     findCode: (code) => findNewProduct(code, products, isInUse),
     show: (product) =>
       productOption(
