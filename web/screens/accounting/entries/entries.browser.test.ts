@@ -42,6 +42,8 @@ const line = (code: string, side: 'debit' | 'credit', amount: string) =>
   type(code, 'Enter').then(async () => {
     await page.waitForFunction(() => document.activeElement?.getAttribute('name') === 'debit')
     await type(...(side === 'credit' ? ['Tab'] : []), amount)
+    // Until the accounts have loaded, nothing is chosen, and the entry cannot be saved.
+    await waitForValue(() => page.locator('.modal-content [aria-busy=true]').count(), 0)
   })
 
 async function entry(text: string, path = 'journal-entries'): Promise<EntryWithLines> {
