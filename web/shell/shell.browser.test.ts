@@ -780,8 +780,18 @@ describe('changes by others', () => {
   const drawings = (page: Page) => page.evaluate(() => drawn.length)
 
   it('refresh the affected screen, but never over typed input', async () => {
-    const sales = await openApp('#/sales')
-    const purchasing = await openApp('#/purchasing')
+    // A slow page would also refresh for changes by earlier tests, which it may have missed while it connected.
+    const forgetEarlierChanges = () => {
+      const { parse } = JSON
+      JSON.parse = (text) => {
+        const event = parse(text)
+        if (event?.type === 'CONNECTED') delete event.quietMs
+        return event
+      }
+    }
+    const prepare = (page: Page) => page.addInitScript(forgetEarlierChanges)
+    const sales = await openApp('#/sales', { prepare })
+    const purchasing = await openApp('#/purchasing', { prepare })
     await waitUntil(async () => (await countStreams()) === 2)
     // This screen refreshes some seconds later. The clock is stopped, because a slow machine may take that
     // long.
