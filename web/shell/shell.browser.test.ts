@@ -291,7 +291,8 @@ describe('the start', () => {
     const token = await page.evaluate(() => localStorage.reduveroz_oveva)
     const other = await page.context().newPage()
     await other.goto(`${server.url}/app#/sales`)
-    await other.getByText('سلمى عبد الرحمن').first().waitFor()
+    // From then on, the page hears of a sign-out elsewhere.
+    await other.getByRole('tab').first().waitFor()
     await page.locator('#user-menu-btn').click()
     await page.getByRole('button', { name: 'تسجيل الخروج' }).click()
     await Promise.all([page, other].map((one) => one.locator('#companyEmail').waitFor()))
@@ -650,6 +651,7 @@ describe('the menu preferences', () => {
         held = await holdAnswers(page, PREFERENCES)
       },
     })
+    await waitUntil(() => held.length === 1)
     await page.getByRole('button', { name: 'تخصيص القائمة' }).click()
     const boxes = await page.getByRole('checkbox').all()
     for (const box of boxes) await box.uncheck()
