@@ -135,8 +135,10 @@ const showsFailure = (): boolean => viewContainer()?.querySelector('.status-card
 
 /** The server refuses the stream if the session has ended. */
 async function checkSession(): Promise<void> {
+  const token = readToken()
   const { status } = await callApi('GET', 'auth/me')
-  if (status === 401) await handleSessionEnd(reloadAtOnce)
+  // The user may have signed in again before a slow refusal arrives. It would ask for the password once more.
+  if (status === 401 && readToken() === token) await handleSessionEnd(reloadAtOnce)
   // If the user has signed in again, the stream needs the new token.
   if (readToken() !== subscribedWith) initLanEventSubscription()
 }
