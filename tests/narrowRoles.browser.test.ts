@@ -78,6 +78,8 @@ it('a user with the rights inventory.receipt.* writes, prints and reverses a war
   await page.getByRole('combobox', { name: 'الصنف / المنتج' }).fill(SALT)
   await page.keyboard.press('Enter')
   await page.locator('#unitCost').fill('3')
+  // Until the products have loaded, nothing is chosen, and the form cannot be saved.
+  await waitForValue(() => page.locator('.modal-content [aria-busy=true]').count(), 0)
   await button(page, 'حفظ وترحيل فوراً').click()
 
   const document = rowOf(page, 'إذن استلام وارد')
