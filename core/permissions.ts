@@ -19,6 +19,30 @@ export function hasRoleOrKey(rights: Rights, roles: readonly string[], keys: rea
   return hasAnyKey(rights, keys) || rights.roles.some(({ code }) => roles.includes(code))
 }
 
+/**
+ * Rights of which any one opens a list to choose from. Reports and payment vouchers belong to a year. Warehouse documents,
+ * reports and the forms of sales, purchases and production need a warehouse.
+ */
+export const CHOOSING_KEYS = {
+  years: [
+    'accounting.account.view',
+    'accounting.journal.view',
+    'accounting.report.view',
+    'sales.customer.view',
+    'sales.invoice.view',
+    'inventory.product.view',
+    'sales.collection.view',
+    'purchasing.invoice.post',
+    'purchasing.invoice.cancel',
+  ],
+  warehouses: [
+    'inventory.warehouse.view',
+    'inventory.product.view',
+    'inventory.receipt.view',
+    'accounting.report.view',
+  ],
+} as const
+
 /** Whether the user may reopen closed accounting periods. */
 export function isPeriodAdministrator(rights: Rights): boolean {
   const hasRole = rights.roles.some(({ code }) => code === 'GENERAL_MANAGER' || code === 'SUPER_ADMIN')

@@ -1,37 +1,20 @@
 /**
  * Which rights allow reading each list that screens and dialogs choose from. The server has the same rules.
  */
+import { CHOOSING_KEYS } from '../../core/permissions.ts'
 import { ROLE_MATRIX_RESOURCES } from '../../core/roles.ts'
 import type { PermissionKey } from '../../src/db/permissionCatalogue.ts'
 import { hasPermission } from './session.ts'
 
-/** Reports and payment vouchers belong to a year, so users who may see them can also choose it. */
-const YEARS: PermissionKey[] = [
-  'accounting.account.view',
-  'accounting.journal.view',
-  'accounting.report.view',
-  'sales.customer.view',
-  'sales.invoice.view',
-  'inventory.product.view',
-  'sales.collection.view',
-  'purchasing.invoice.post',
-  'purchasing.invoice.cancel',
-]
-
 /** Any of the rights suffices. Messages about a missing right name the first. */
 export const KEYS: Readonly<Record<string, readonly PermissionKey[]>> = {
   accounts: ['accounting.account.view'],
-  'accounting-periods': YEARS,
-  'fiscal-years': YEARS,
+  'accounting-periods': CHOOSING_KEYS.years,
+  'fiscal-years': CHOOSING_KEYS.years,
   customers: ['sales.customer.view'],
   suppliers: ['purchasing.supplier.view'],
   products: ['inventory.product.view'],
-  warehouses: [
-    'inventory.warehouse.view',
-    'inventory.product.view',
-    'inventory.receipt.view',
-    'accounting.report.view',
-  ],
+  warehouses: CHOOSING_KEYS.warehouses,
   boms: ['manufacturing.bom.view'],
   employees: ['hr.employee.view'],
   departments: ['hr.department.view'],

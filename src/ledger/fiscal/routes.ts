@@ -1,3 +1,4 @@
+import { CHOOSING_KEYS } from '../../../core/permissions.ts'
 import type { Ctx } from '../../http/context.ts'
 import { endpoint } from '../../http/endpoint.ts'
 import { can } from '../../http/guards.ts'
@@ -21,17 +22,7 @@ import './otherYear.ts'
 
 const VIEW = ['accounting.account.view', 'accounting.journal.view'] as const
 const canView = can(VIEW)
-/** Reports and payment vouchers belong to a year, so users who may see them can also choose it. */
-const canChoose = can(
-  VIEW,
-  'accounting.report.view',
-  'sales.customer.view',
-  'sales.invoice.view',
-  'inventory.product.view',
-  'sales.collection.view',
-  'purchasing.invoice.post',
-  'purchasing.invoice.cancel',
-)
+const canChoose = can(CHOOSING_KEYS.years)
 const canCreate = can('accounting.journal.create')
 const canEdit = can('accounting.journal.edit')
 

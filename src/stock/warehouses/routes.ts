@@ -1,3 +1,4 @@
+import { CHOOSING_KEYS } from '../../../core/permissions.ts'
 import { endpoint } from '../../http/endpoint.ts'
 import { can } from '../../http/guards.ts'
 import { type Route, row } from '../../http/routes.ts'
@@ -7,13 +8,7 @@ import { transferStock } from './transfers.ts'
 import { getWarehouse, getWarehouses } from './warehouses.ts'
 
 const view = can('inventory.warehouse.view')
-/** Warehouse documents, the forms of sales, purchases and production, and reports need the warehouses to choose from. */
-const choose = can(
-  'inventory.warehouse.view',
-  'inventory.product.view',
-  'inventory.receipt.view',
-  'accounting.report.view',
-)
+const choose = can(CHOOSING_KEYS.warehouses)
 const edit = can('inventory.warehouse.edit')
 
 export const warehouseRows: Route[] = [
