@@ -91,8 +91,7 @@ function moveClock(offsetMs: number): void {
 /** Extends the timeouts of a page. They are a few seconds, and a busy machine can take longer. */
 function extendTimeouts(longestMs: number): void {
   const { fetch } = globalThis
-  const confirmsSession = (path: unknown) => path === '/api/auth/me' || path === '/api/superadmin/me'
-  globalThis.fetch = (path, init) => fetch(path, confirmsSession(path) ? { ...init, signal: null } : init)
+  globalThis.fetch = (path, init) => fetch(path, path === '/api/auth/me' ? { ...init, signal: null } : init)
   const limit = AbortSignal.timeout.bind(AbortSignal)
   AbortSignal.timeout = (ms) => limit(Math.max(ms, longestMs))
 }

@@ -71,6 +71,11 @@ export function leaveWithoutAsking(leave: () => void): void {
 /** Called after saving a form that stays on its screen. */
 export const inputSaved = (form: HTMLFormElement): void => snapshotInput(form)()
 
+let savedForms = 0
+
+/** How many forms have been saved on their screen. Answers that were requested before a save may lack it. */
+export const countSavedForms = (): number => savedForms
+
 /**
  * Records the current values of a form. The returned function marks them as saved; anything typed in between
  * stays unsaved.
@@ -79,6 +84,7 @@ export function snapshotInput(form: HTMLFormElement): () => void {
   const sent = [...initialStates.keys()].filter((field) => form.contains(field)).map(snapshotState)
   return () => {
     for (const [field, state] of sent) initialStates.set(field, state)
+    savedForms++
   }
 }
 

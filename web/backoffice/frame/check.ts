@@ -40,7 +40,7 @@ export function initSuperAdmin(force = false): Promise<void> {
   running = check
   saSession.currentSaAuthState = SA_AUTH_STATE.CHECKING
   showAuthLoader()
-  check.done = checkSession(check.abort).then((verdict) => {
+  check.done = checkSession(check.abort.signal).then((verdict) => {
     if (running !== check) return
     running = null
     showVerdict(verdict)
@@ -64,20 +64,17 @@ function showVerdict(verdict: Verdict): void {
   }
 }
 
-async function checkSession(abort: AbortController): Promise<Verdict> {
-  const limit = setTimeout(() => abort.abort('late'), TIMEOUT_MS)
+async function checkSession(replaced: AbortSignal): Promise<Verdict> {
+  const limit = AbortSignal.timeout(TIMEOUT_MS)
   try {
     tryStorage(dropSignIn)
     takeTokenFromAddress()
     const token = adminToken()
-    return token ? await fetchAdministrator(token, abort.signal) : { refusal: '' }
+    return token ? await fetchAdministrator(token, AbortSignal.any([replaced, limit])) : { refusal: '' }
   } catch (error) {
-    if (abort.signal.reason === 'late')
-      return { failure: 'انتهت مهلة التحقق من الجلسة بسبب بطء الاتصال بالخادم.' }
+    if (limit.aborted) return { failure: 'انتهت مهلة التحقق من الجلسة بسبب بطء الاتصال بالخادم.' }
     const reason = error instanceof Error && error.message
     return { failure: `تعذر الاتصال بالخادم: ${reason || 'خطأ في الشبكة'}` }
-  } finally {
-    clearTimeout(limit)
   }
 }
 

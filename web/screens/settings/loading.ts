@@ -13,7 +13,7 @@ import {
   render,
 } from '../../kit/index.ts'
 import { handleHashChange } from '../../shell/router.ts'
-import { hasUnsavedInput } from '../../shell/typedInput.ts'
+import { countSavedForms, hasUnsavedInput } from '../../shell/typedInput.ts'
 
 interface Loaded<Data> {
   /** Shown while the data is loading. */
@@ -29,17 +29,17 @@ interface Loaded<Data> {
  * Draws the answers of several requests together. If one of them fails, its error is shown instead, so that a failed
  * list never looks like an empty one. On a refresh, the old content stays until the answers arrive.
  */
-export async function drawLoaded<Data>(
-  view: HTMLElement,
-  { wait, failed, paths, draw }: Loaded<Data>,
-): Promise<void> {
+export async function drawLoaded<Data>(view: HTMLElement, loaded: Loaded<Data>): Promise<void> {
+  const { wait, failed, paths, draw } = loaded
   const isLatest = latest(view)
   const isRefresh = view.querySelector('form, table') !== null
   if (!isRefresh) render(view, loadingCard(wait))
+  const savesBefore = countSavedForms()
   const answer = await loadParts<Data>(paths)
-  // The user may have typed something while a refresh was loading.
-  if (isLatest() && !(isRefresh && hasUnsavedInput()))
-    renderInPlace(view, answer.ok ? draw(answer.data) : errorCard(view, answer, failed))
+  // The user may have typed or saved something while a refresh was loading.
+  if (!isLatest() || (isRefresh && hasUnsavedInput())) return
+  if (countSavedForms() !== savesBefore) await drawLoaded(view, loaded)
+  else renderInPlace(view, answer.ok ? draw(answer.data) : errorCard(view, answer, failed))
 }
 
 /** Keeps the scroll positions of the tables. */

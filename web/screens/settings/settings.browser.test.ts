@@ -1,13 +1,13 @@
 import assert from 'node:assert/strict'
 import { before, it } from 'node:test'
-import type { Dialog, Page } from 'playwright-core'
+import type { Dialog, Page, Route } from 'playwright-core'
 import type { SessionDetails } from '../../../src/access/types.ts'
 import type { RolesAnswer } from '../../../src/company/roles.ts'
 import type { CompanyUser } from '../../../src/company/users.ts'
 import { db } from '../../../src/db/connections.ts'
 import type { FiscalYear } from '../../../src/ledger/fiscal/context.ts'
 import { ADMIN, OTHER_ADMIN, openPage, startServer, type TestServer } from '../../../tests/harness.ts'
-import { waitForValue } from '../../../tests/waiting.ts'
+import { waitForValue, waitUntil } from '../../../tests/waiting.ts'
 
 let server: TestServer
 let page: Page
@@ -286,6 +286,26 @@ it('keeps input typed while a form is being saved, and saves it the next time', 
   await waitForValue(stored, ['0155', 'الإسكندرية'])
   // Until the answer arrives, the page would ask whether to discard the input.
   await page.locator('#tab-profile [type=submit]:enabled').waitFor()
+})
+
+it('keeps showing what was saved when the answer of an earlier refresh arrives', async () => {
+  await open('company')
+  await page.getByRole('tab', { name: 'الإعدادات الإقليمية والمالية' }).click()
+  await page.locator('#set-tax-rate').waitFor()
+  const refreshes: Route[] = []
+  await page.route('**/api/tenant/settings', (route) =>
+    route.request().method() === 'GET' ? void refreshes.push(route) : route.fallback(),
+  )
+  await server.api('PUT', 'tenant/settings', { production_prefix: 'T-' })
+  await waitUntil(() => refreshes.length === 1)
+  const response = await refreshes[0]?.fetch()
+  await page.fill('#set-tax-rate', '7')
+  await press('حفظ الإعدادات')
+  await toast('تم حفظ إعدادات الشركة والعملة والمنطقة الزمنية بنجاح.')
+  await refreshes[0]?.fulfill({ response })
+  await waitUntil(() => refreshes.length === 2)
+  await waitForValue(() => page.inputValue('#set-tax-rate'), '7')
+  await page.unroute('**/api/tenant/settings')
 })
 
 it('shows a refused list as an error', async () => {
