@@ -467,6 +467,7 @@ export const FIELD_MAP: Dictionary = dictionary({
   undone_later: 'ما أُلغي بعد يوم الجرد',
   said_cost: 'التكلفة المحددة يدوياً',
   said_since: 'آخر حركة قبل تحديد التكلفة',
+  said_on: 'يوم تحديد التكلفة',
   in_place_of: 'تأخذ موضع الحركة',
   out_since: 'خرجت بضاعتها أولاً بالحركة',
   undoes: 'تعكس الحركة',

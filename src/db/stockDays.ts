@@ -85,9 +85,9 @@ export const STOCK_DAYS: Table = {
 /**
  * The average cost of each product in each fiscal year. `products.cost_price` repeats the cost of the
  * active year, and applies to years in which the product has no row yet. `said_cost` is the latest cost
- * set by a user, and `said_since` the rowid of the latest stock move at that time. `saved_on_unsold` is
- * how much less the goods issued without a sale (by warehouse documents, counts and manual moves) cost
- * than their moves state.
+ * set by a user, `said_on` the business date on which it was set, and `said_since` the rowid of the latest
+ * stock move at that time. `saved_on_unsold` is how much less the goods issued without a sale (by warehouse
+ * documents, counts and manual moves) cost than their moves state.
  */
 export const PRODUCT_COSTS: Table = {
   name: 'product_costs',

@@ -11,6 +11,7 @@ import {
   resolveFiscalYearIdForDate,
 } from '../ledger/fiscal/context.ts'
 import { costAfterNewMoves, movedSince, replayMoves } from './costByMoves.ts'
+import { dayInYear } from './costChange.ts'
 import type { MispricedIssue } from './issuePrices.ts'
 import { updateBillsUsing } from './products/billCosting.ts'
 import { isNegligible } from './products/places.ts'
@@ -138,8 +139,10 @@ export function setProductCost(ctx: Ctx, productId: string, unitCost: number): v
   changeCost(ctx, { productId, yearId }, unitCost)
   // Later corrections of moves written before now no longer change the cost: the user's figure replaces it.
   db.run(
-    `UPDATE product_costs SET said_cost = cost_price, said_since = (SELECT IFNULL(MAX(rowid), 0) FROM stock_moves)
+    `UPDATE product_costs SET said_cost = cost_price, said_since = (SELECT IFNULL(MAX(rowid), 0) FROM stock_moves),
+       said_on = ?
      WHERE product_id = ? AND fiscal_year_id = ?`,
+    dayInYear(ctx.companyId, yearId, ctx.clientLocalDate),
     productId,
     yearId,
   )

@@ -2,7 +2,7 @@ import { averageCost } from '../../core/costing.ts'
 import { round } from '../../core/numbers.ts'
 import { bookDecimals } from '../company/localization.ts'
 import { db } from '../db/connections.ts'
-import { inList } from '../db/sql.ts'
+import { and, inList, type SqlClause } from '../db/sql.ts'
 import { IS_COUNT, MAY_CHANGE_COST, MOVE_DATE, ORDER_IN_DAY } from '../db/stockDays.ts'
 import { type CostRule, costRuleOf, hasCostRule, kindOfMove } from '../ledger/documentKinds.ts'
 import { IssuePrices, type MispricedIssue } from './issuePrices.ts'
@@ -17,7 +17,7 @@ import { stockInYear, totalQuantity, type YearStock } from './reading.ts'
  * - Purchases, opening stock, receipts and finished goods come at a cost of their own and change the average
  *   (`bringsCost`). All other moves use the average of their day.
  * - Reversed or returned goods count as never moved (`remainingShares`).
- * - A cost that a user has entered starts a new average (`userSetCost`).
+ * - A cost that a user has entered starts a new average (`UserSetCost`).
  *
  * `replayMoves` replays the whole year. `costAfterNewMoves` avoids that in the usual case, where the new moves are the
  * latest ones. Nothing is written here; `cost.ts` stores the results.
@@ -69,16 +69,7 @@ interface ComputedCost {
   savedOnUnsold: number
 }
 
-/** The end of a replay: the first move of a document, or the beginning of a day. */
-interface End {
-  document?: string
-  day?: string
-}
-
-/**
- * The unit cost by all moves of the year or, given `before`, the cost at that time. The cost of a day still contains the
- * goods whose documents were undone later, as the quantities of that day do.
- */
+/** The unit cost by all moves of the year or, given a document, before its first move. */
 export const costByMoves = (...asked: Parameters<typeof replayMoves>): number => replayMoves(...asked).cost
 
 /**
@@ -89,18 +80,60 @@ export function replayMoves(
   companyId: string,
   yearId: string | undefined,
   productId: string,
-  before: End = {},
+  { document }: { document?: string } = {},
 ): ComputedCost {
-  const userSet = userSetCost(yearId, productId)
-  const { document: end, day } = before
-  const stored = movesOf(companyId, yearId, productId).filter((move) => !day || move.day < day)
-  const moves = withCostRules(stored, documentsInYear(stored))
+  const one = { sql: 'product_id = ?', params: [productId] }
+  const stored = movesOf(companyId, yearId, one)
+  const userSet = userSetCosts(yearId, one).get(productId)
+  return replay(companyId, productId, { stored, userSet, documents: documentsOf(stored) }, document)
+}
+
+/**
+ * The unit costs of several products at the beginning of a day, by the moves before it. They still contain the goods
+ * whose documents were undone later, as the quantities of that day do. A product is missing if it had not moved yet.
+ *
+ * The moves of all products are read together, because most of the time would go into a query for each.
+ */
+export function costsByMoves(
+  companyId: string,
+  yearId: string,
+  productIds: readonly string[],
+  day: string,
+): ReadonlyMap<string, number> {
+  const some = inList('product_id', productIds)
+  // The unary plus keeps SQLite from reading the moves of all products before the day.
+  const moves = movesOf(companyId, yearId, and(some, { sql: `+${MOVE_DATE('sm')} < ?`, params: [day] }))
+  const documents = documentsOf(moves)
+  const userSet = userSetCosts(yearId, and(some, { sql: 'said_on < ?', params: [day] }))
+  const costs = [...Map.groupBy(moves, ({ productId }) => productId)].map(
+    ([id, stored]) =>
+      [id, replay(companyId, id, { stored, userSet: userSet.get(id), documents }).cost] as const,
+  )
+  return new Map(costs)
+}
+
+/** What the cost of a product follows from. The documents may include those of other products. */
+interface CostSources {
+  stored: StoredMove[]
+  userSet: UserSetCost | undefined
+  documents: ReturnType<typeof documentsOf>
+}
+
+/** Replays moves in order, up to the first one of the document `end`. */
+function replay(
+  companyId: string,
+  productId: string,
+  { stored, userSet = { cost: 0, since: 0 }, documents }: CostSources,
+  end?: string,
+): ComputedCost {
+  const sorted = mergeCorrectedSales(inOrder(stored))
+  const moves = withCostRules(sorted, documentsInYear(sorted, documents))
   const left = remainingShares(moves)
   let issues = new IssuePrices()
   let held = 0
   let cost = 0
   let savedOnUnsold = 0
-  const replay = (move: CostedMove) => {
+  const follow = (move: CostedMove) => {
     const { document, undone } = move
     const change = undone && left.has(undone) ? 0 : move.change * (left.get(document) ?? 1)
     if (change < 0) issues.leave(move, -change, held, cost)
@@ -113,16 +146,15 @@ export function replayMoves(
   const later = moves.filter(({ row }) => row > userSet.since)
   const costOnly = (cost: number): ComputedCost => ({ cost, mispriced: [], savedOnUnsold: 0 })
   if (end && earlier.some(({ document }) => document === end)) return costOnly(0)
-  earlier.forEach(replay)
+  earlier.forEach(follow)
   savedOnUnsold += issues.savedOnUnsold(cost)
   // The user's cost applies to later moves only. Issues from before it are not repriced.
   issues = new IssuePrices()
   cost = userSet.cost
   for (const move of later) {
     if (end && move.document === end) return costOnly(cost)
-    replay(move)
+    follow(move)
   }
-  if (day) return costOnly(cost)
   const decimals = bookDecimals(companyId)
   return {
     cost,
@@ -256,30 +288,43 @@ export function costUnchangedSince(
 }
 
 /** The cost that a user has entered last, and the latest row of `stock_moves` at that time. */
-const userSetCost = (yearId: string | undefined, productId: string): { cost: number; since: number } =>
-  db.get<{ cost: number; since: number }>(
-    `SELECT said_cost AS cost, said_since AS since FROM product_costs
-     WHERE product_id = ? AND fiscal_year_id = ? AND said_since IS NOT NULL`,
-    productId,
+interface UserSetCost {
+  cost: number
+  since: number
+}
+
+/** By product id, for the products that meet a condition. */
+function userSetCosts(
+  yearId: string | undefined,
+  { sql, params }: SqlClause,
+): ReadonlyMap<string, UserSetCost> {
+  const costs = db.all<UserSetCost & { id: string }>(
+    `SELECT product_id AS id, said_cost AS cost, said_since AS since FROM product_costs
+     WHERE ${sql} AND fiscal_year_id = ? AND said_since IS NOT NULL`,
+    ...params,
     yearId,
-  ) ?? { cost: 0, since: 0 }
+  )
+  return new Map(costs.map((cost) => [cost.id, cost]))
+}
 
 const STORED_MOVE = `id, ${MOVE_DATE('sm')} AS day, ${ORDER_IN_DAY('sm')} AS place, rowid AS row,
   reference_type AS kind, reference_id AS document, IIF(type = 'TRANSFER', 0, stock_change) AS change,
   unit_cost AS unitCost, undoes, is_cost_said AS isSaid`
 
-/** Sorting here is cheap: the index returns the moves almost in order. */
-function movesOf(companyId: string, yearId: string | undefined, productId: string): StoredMove[] {
-  const moves = db.all<StoredMove>(
-    `SELECT ${STORED_MOVE} FROM stock_moves sm
-     WHERE company_id = ? AND product_id = ? AND fiscal_year_id IS ? AND type <> 'TRANSFER'`,
+const movesOf = (
+  companyId: string,
+  yearId: string | undefined,
+  { sql, params }: SqlClause,
+): (StoredMove & { productId: string })[] =>
+  db.all(
+    `SELECT product_id AS productId, ${STORED_MOVE} FROM stock_moves sm
+     WHERE company_id = ? AND ${sql} AND fiscal_year_id IS ? AND type <> 'TRANSFER'`,
     companyId,
-    productId,
+    ...params,
     yearId ?? null,
   )
-  return mergeCorrectedSales(inOrder(moves))
-}
 
+/** Sorting is cheap: the index returns the moves of a product almost in order. */
 const inOrder = <Move extends StoredMove>(moves: Move[]): Move[] =>
   moves.sort((one, other) => {
     if (one.day !== other.day) return one.day < other.day ? -1 : 1
@@ -331,10 +376,13 @@ function documentsOf(moves: readonly StoredMove[]): ReadonlyMap<string | null, D
  * The same for all moves of a year. A return of goods from another year's purchase reverses nothing here, so it can be
  * reversed itself like any other document.
  */
-function documentsInYear(moves: readonly StoredMove[]): ReturnType<typeof documentsOf> {
+function documentsInYear(
+  moves: readonly StoredMove[],
+  documents: ReturnType<typeof documentsOf>,
+): ReturnType<typeof documentsOf> {
   const inYear = new Set(moves.map(({ document }) => document))
-  const documents = [...documentsOf(moves).values()]
-  return new Map(documents.map((one) => [one.id, inYear.has(one.undone) ? one : { ...one, undone: null }]))
+  const own = [...inYear].flatMap((id) => documents.get(id) ?? [])
+  return new Map(own.map((one) => [one.id, inYear.has(one.undone) ? one : { ...one, undone: null }]))
 }
 
 /** Determines for each move whether it changes the average cost and what it reverses. */

@@ -4,10 +4,11 @@ import { beforeEach, it } from 'node:test'
 import { sum } from '../../core/aggregates.ts'
 import { round } from '../../core/numbers.ts'
 import { addYear, withYearUntilNext } from '../../tests/fiscal.ts'
-import { COMPANY, ctxOf } from '../../tests/harness.ts'
+import { COMPANY, ctxOf, TODAY } from '../../tests/harness.ts'
 import { pick, randomBelow } from '../../tests/random.ts'
 import { db } from '../db/connections.ts'
 import { v183 } from '../db/migrations/183_places_of_purchase_discounts.ts'
+import { v187 } from '../db/migrations/187_days_of_entered_costs.ts'
 import { insertRow, updateRow } from '../db/rows.ts'
 import { recomputeStockDays } from '../db/stockDays.ts'
 import { seedDefaultAccounts } from '../ledger/chart/template.ts'
@@ -16,10 +17,13 @@ import { generateFiscalYearPeriods } from '../ledger/fiscal/generation.ts'
 import { createFiscalYear } from '../ledger/fiscal/years.ts'
 import { accountMovements } from '../ledger/journal/days.ts'
 import { type JournalEntry, mirrorEntry } from '../ledger/journal/writer.ts'
+import { setCostFromBill } from '../stock/cost.ts'
 import { createDocument } from '../stock/documents/drafts.ts'
 import { postDocument } from '../stock/documents/posting.ts'
 import { reverseDocument } from '../stock/documents/reversal.ts'
 import { getWarehouseMovementReport } from '../stock/moves/movementReport.ts'
+import { updateProduct } from '../stock/products/maintenance.ts'
+import { requireProduct } from '../stock/products/products.ts'
 import { stockInYear, totalQuantity } from '../stock/reading.ts'
 import { createWarehouse } from '../stock/warehouses/maintenance.ts'
 import { transferStock } from '../stock/warehouses/transfers.ts'
@@ -260,6 +264,25 @@ it('the movement report keeps the value of earlier days if their goods are undon
     act()
     assert.deepEqual(await reportedValues('2026-03-04', '2026-03-05'), [31_000, 0, 31_000], way)
   }
+})
+
+it('the movement report keeps the value of earlier days if a user or a bill of materials sets the cost later', async () => {
+  trade(purchases, 100, 10, { invoice_date: '2026-03-02' })
+  updateProduct(ctx, product, { cost_price: 30 })
+  for (const isOfEarlierVersion of [false, true]) {
+    if (isOfEarlierVersion) {
+      db.run('UPDATE stock_moves SET created_at = ? WHERE product_id = ?', `${TODAY} 10:00:00`, product)
+      db.run('UPDATE product_costs SET said_on = NULL')
+      v187.up(db.getDatabase())
+    }
+    assert.deepEqual(await reportedValues('2026-03-14', '2026-03-15'), [1000, 0, 1000])
+    assert.deepEqual(await reportedValues('2026-03-15', '2026-03-16'), [3000, 0, 3000])
+  }
+  trade(sales, 100, 50, { invoice_date: '2026-03-20' })
+  insertRow('boms', { id: product, company_id: COMPANY, finished_product_id: product, name: product })
+  db.transaction(() => setCostFromBill(ctx, requireProduct(COMPANY, product, ''), 7))
+  assert.equal(stockInYear(COMPANY, 'fy_2026', product).cost, 7)
+  assert.deepEqual(await reportedValues('2026-03-15', '2026-03-16'), [3000, 0, 3000])
 })
 
 it('the movement report shows the same values for earlier days if documents were entered late', async () => {

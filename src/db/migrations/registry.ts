@@ -92,6 +92,7 @@ import { v181 } from './181_costs_of_sold_goods.ts'
 import { v182 } from './182_entries_that_repeat_a_year.ts'
 import { v183 } from './183_places_of_purchase_discounts.ts'
 import { v186 } from './186_ends_of_orders.ts'
+import { v187 } from './187_days_of_entered_costs.ts'
 
 export interface Migration {
   version: number
@@ -197,4 +198,5 @@ export const MIGRATIONS: readonly Migration[] = [
   v182,
   v183,
   v186,
+  v187,
 ]
