@@ -6,6 +6,7 @@ import assert from 'node:assert/strict'
 import { it } from 'node:test'
 import { round } from '../core/numbers.ts'
 import { db } from '../src/db/connections.ts'
+import { v188 } from '../src/db/migrations/188_materials_of_cancelled_orders.ts'
 import { insertRow } from '../src/db/rows.ts'
 import { documentKinds } from '../src/ledger/documentKinds.ts'
 import { generateFiscalYearPeriods } from '../src/ledger/fiscal/generation.ts'
@@ -15,6 +16,7 @@ import { issueMaterialsToProduction } from '../src/manufacturing/orders/issue.ts
 import { releaseProductionOrder } from '../src/manufacturing/orders/lifecycle.ts'
 import { receiveFinishedGoods } from '../src/manufacturing/orders/receipt.ts'
 import { reverseFinishedGoodsReceipt } from '../src/manufacturing/orders/receiptReversal.ts'
+import { reverseMaterialIssue } from '../src/manufacturing/orders/reversal.ts'
 import { OPENING_CANCEL } from '../src/stock/documentKinds.ts'
 import { createDocument } from '../src/stock/documents/drafts.ts'
 import { DOCUMENT_TYPES } from '../src/stock/documents/kinds.ts'
@@ -108,8 +110,8 @@ const MISTAKES: Readonly<Record<string, Mistake>> = {
   'a return of a customer': goodsBack(sales),
   ...Object.fromEntries(DOCUMENT_TYPES.map((type) => [type, warehouseDocument(type)])),
   'finished goods': receipt(0),
-  'materials of a cancelled order': (productId) =>
-    cancelProductionOrder(ctx, startOrder(newProduct(), productId), { date: TODAY }),
+  'materials issued to an order': (productId) =>
+    reverseMaterialIssue(ctx, startOrder(newProduct(), productId), { productId, date: TODAY }),
 }
 
 const BALANCES = `SELECT TOTAL(IIF(code LIKE '123%' AND is_posting, balance, 0)) AS goods,
@@ -122,11 +124,20 @@ function newProduct(): string {
   return id
 }
 
+function count(productId: string, quantity: number, isByHand: boolean): void {
+  const goods = { productId, quantity }
+  if (isByHand) createManualMove(ctx, { ...goods, type: 'ADJUSTMENT', warehouseId: STORE, date: COUNTED_DAY })
+  else {
+    const head = { docType: 'COUNT', documentDate: COUNTED_DAY, sourceWarehouseId: STORE }
+    postDocument(ctx, createDocument(ctx, { ...head, items: [goods] }).id)
+  }
+}
+
 /**
- * Makes a mistake with a new product and then counts it. `held` is the quantity that the books should expect. Returns
- * stock, cost and changed balances.
+ * Makes a mistake with a new product and then counts it. `held` is the quantity that the books should expect, and `now`
+ * the current stock. Returns stock, cost and changed balances.
  */
-function outcomeOf(mistake: Mistake | undefined, isByHand: boolean, found: number, held = HELD) {
+function outcomeOf(mistake: Mistake | undefined, isByHand: boolean, found: number, held = HELD, now = held) {
   const productId = newProduct()
   const before = db.get<Record<string, number>>(BALANCES) ?? {}
   trade(purchases, productId, HELD, BEFORE)
@@ -134,14 +145,8 @@ function outcomeOf(mistake: Mistake | undefined, isByHand: boolean, found: numbe
   const shown = getWarehouseStock(COMPANY, STORE, COUNTED_DAY).items.find(
     ({ product_id }) => product_id === productId,
   )
-  assert.deepEqual([shown?.quantity, shown?.held_on_day], [held, held])
-  const counted = { productId, quantity: found }
-  if (isByHand)
-    createManualMove(ctx, { ...counted, type: 'ADJUSTMENT', warehouseId: STORE, date: COUNTED_DAY })
-  else {
-    const head = { docType: 'COUNT', documentDate: COUNTED_DAY, sourceWarehouseId: STORE }
-    postDocument(ctx, createDocument(ctx, { ...head, items: [counted] }).id)
-  }
+  assert.deepEqual([shown?.quantity, shown?.held_on_day], [now, held])
+  count(productId, found, isByHand)
   assertStockAgrees()
   assertBooksAgree()
   const after = db.get<Record<string, number>>(BALANCES) ?? {}
@@ -170,6 +175,24 @@ it('a count of an earlier day finds the goods as if documents undone since had n
     [],
     'kinds of reversals without a mistake above',
   )
+})
+
+it('materials of a cancelled order are back in stock, although counts did not find them while they were away', () => {
+  const onShelf = HELD - MISTAKEN
+  for (const isByHand of [false, true])
+    for (const isCountedBefore of [false, true]) {
+      const cancelled: Mistake = (productId) => {
+        if (isCountedBefore) count(productId, onShelf, isByHand)
+        cancelProductionOrder(ctx, startOrder(newProduct(), productId), { date: TODAY })
+      }
+      const outcome = outcomeOf(cancelled, isByHand, onShelf, onShelf, HELD)
+      assert.deepEqual(outcome, outcomeOf(undefined, isByHand, HELD))
+    }
+  const away = () => db.all('SELECT id FROM stock_moves WHERE was_away ORDER BY id')
+  const written = away()
+  db.run('UPDATE stock_moves SET was_away = NULL')
+  v188.up(db.getDatabase())
+  assert.deepEqual(away(), written, 'marked by the migration')
 })
 
 const february = (status: string) =>

@@ -471,6 +471,7 @@ export const FIELD_MAP: Dictionary = dictionary({
   in_place_of: 'تأخذ موضع الحركة',
   out_since: 'خرجت بضاعتها أولاً بالحركة',
   undoes: 'تعكس الحركة',
+  was_away: 'كانت بضاعتها خارج المخزن',
   replaces: 'تحل محل الحركة',
   repeats_earlier_year: 'يكرر أرصدة سنة سابقة',
   discount_kept_in: 'موضع خصم المشتريات',

@@ -17,7 +17,8 @@ import { worthOf } from './worth.ts'
  * quantity, so that the counted result and all later balances stay the same.
  *
  * Documents can be undone on a later day than their own. If that happens before a count of a day in between is entered,
- * the count did not find their goods, although the books of its day still hold them: see `undoneAfter`.
+ * the count did not find their goods, although the books of its day still hold them: see `undoneAfter`. This holds for
+ * mistakes. Material of a cancelled order really was away (`was_away`) until it came back.
  */
 
 /** The change that a move makes to one product in one warehouse. */
@@ -246,15 +247,16 @@ export function undoneAfter(
       sql: 'back.company_id = ? AND back.fiscal_year_id IS ?',
       params: [companyId, resolveFiscalYearIdForDate(companyId, day) ?? null],
     },
-    // The unary plus makes SQLite search the few reversals instead of all moves of the product.
-    equal('+back.product_id', productId),
+    equal('back.product_id', productId),
   )
+  // The index is named because it contains only the few moves that reverse others.
   const undone = db.all<{ product_id: string; change: number }>(
     `SELECT back.product_id, SUM(IIF(back.warehouse_id IS place, back.stock_change, back.quantity)) AS change
-     FROM (SELECT ? AS place, ? AS day) CROSS JOIN stock_moves back
+     FROM (SELECT ? AS place, ? AS day) CROSS JOIN stock_moves back INDEXED BY idx_stock_moves_undoing
        JOIN stock_moves undone ON undone.id = COALESCE(back.undoes, back.replaces)
      WHERE ${sql} AND back.move_date > day AND undone.move_date <= day AND undone.fiscal_year_id IS back.fiscal_year_id
        AND (back.warehouse_id IS place OR back.type = 'TRANSFER' AND back.destination_warehouse_id = place)
+       AND back.was_away IS NOT TRUE
      GROUP BY back.product_id`,
     place,
     day,

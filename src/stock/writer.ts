@@ -46,6 +46,8 @@ export interface NewStockMove {
   inPlaceOf?: string | null
   /** The move that this one reverses. Counts that covered that move keep their result. */
   undoes?: string | null
+  /** The reversed move was no mistake: its goods were away until now, and counts in between did not find them. */
+  wasAway?: boolean
   /** A user has entered the cost, so later cost changes don't reprice the move. */
   isCostSaid?: boolean
   /** For goods that a correction issues again: the move by which they first left. */
@@ -72,7 +74,8 @@ export function writeStockMove(ctx: Ctx, asked: NewStockMove): WrittenStockMove 
   assertExact(asked.quantity, asked.unitCost)
   assertInYear(companyId, asked.date)
   return db.transaction(() => {
-    const move = { ...asked, ...positionOfReversal(companyId, asked.undoes, asked.date) }
+    const position = !asked.wasAway && positionOfReversal(companyId, asked.undoes, asked.date)
+    const move = { ...asked, ...position }
     const { date, type } = move
     const yearId = move.fiscalYearId ?? resolveFiscalYearIdForDate(companyId, date)
     const stockBefore = rememberStockBefore({ ...causeOf(ctx, date), yearId }, move.productId)
@@ -100,6 +103,7 @@ export function writeStockMove(ctx: Ctx, asked: NewStockMove): WrittenStockMove 
       in_place_of: type === 'TRANSFER' ? null : (move.inPlaceOf ?? null),
       out_since: move.outSince,
       undoes: move.undoes,
+      was_away: move.wasAway,
       replaces: replacedBy(move),
       is_cost_said: move.isCostSaid ?? false,
       created_by: existingUserId(user.id),

@@ -93,6 +93,7 @@ import { v182 } from './182_entries_that_repeat_a_year.ts'
 import { v183 } from './183_places_of_purchase_discounts.ts'
 import { v186 } from './186_ends_of_orders.ts'
 import { v187 } from './187_days_of_entered_costs.ts'
+import { v188 } from './188_materials_of_cancelled_orders.ts'
 
 export interface Migration {
   version: number
@@ -199,4 +200,5 @@ export const MIGRATIONS: readonly Migration[] = [
   v183,
   v186,
   v187,
+  v188,
 ]

@@ -82,8 +82,14 @@ function returnMaterials(ctx: Ctx, order: ProductionOrderDetails, reason: string
     const quantity = line ? Math.min(move.quantity - move.reversed, netWithoutScrap(line)) : 0
     if (!line || quantity <= TOLERANCE) continue
     if (hasReturnsOrScrap(line)) move.unit_cost = averageIssueCost(order, move.product_id)
-    const reversalReason = `إلغاء أمر الإنتاج ${order.order_number}: ${reason}`
-    const reversed = takeIssueBack(ctx, order, { move, line, quantity, reason: reversalReason }, date)
+    const reversal = {
+      move,
+      line,
+      quantity,
+      reason: `إلغاء أمر الإنتاج ${order.order_number}: ${reason}`,
+      wasAway: true,
+    }
+    const reversed = takeIssueBack(ctx, order, reversal, date)
     recordEvent(ctx, 'PROD_MATERIAL_REVERSAL', 'production_order', order.id, reversed)
   }
   db.run(

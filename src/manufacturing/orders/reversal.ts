@@ -35,6 +35,8 @@ interface Reversal {
   line: ProductionMaterialLine
   quantity: number
   reason: string
+  /** The order was cancelled. Otherwise the issue was a mistake, and its material never left. */
+  wasAway?: boolean
 }
 
 /**
@@ -113,7 +115,7 @@ const REVERSAL: Movement<Reversal, object> = {
 export function takeIssueBack(
   ctx: Ctx,
   order: ProductionOrder,
-  { move, line, quantity, reason }: Reversal,
+  { move, line, quantity, reason, wasAway }: Reversal,
   date: string,
 ): object {
   const { move_number, warehouse_id: warehouseId, lot_id } = move
@@ -130,6 +132,7 @@ export function takeIssueBack(
     notes: `${REVERSAL_NOTE}${move_number}${ORDER_NOTE} ${order.order_number}: ${reason}`,
     lotId: lot_id,
     undoes: move.id,
+    wasAway,
   })
   giveBackToLot(lot_id, quantity)
   const revCost = quantity * unitCost
