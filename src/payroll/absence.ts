@@ -2,11 +2,11 @@
  * Counts the days that are deducted from pay: absences in the attendance records that no paid leave covers,
  * and days of unpaid leave.
  */
-import { daysBetween } from '../../core/dates.ts'
+import { getDayNameCode } from '../../core/workingDay.ts'
 import { db } from '../db/connections.ts'
-import { and, equal, inList } from '../db/sql.ts'
-import { daysTaken } from '../hr/leave/days.ts'
-import { ensureDefaultWorkShift, findShift } from '../hr/shifts/shifts.ts'
+import { and, equal } from '../db/sql.ts'
+import { datesOf, daysTaken } from '../hr/leave/days.ts'
+import { ensureDefaultWorkShift, findShift, type Shift, WORKING_DAYS } from '../hr/shifts/shifts.ts'
 import { DAYS_PER_MONTH } from './engine.ts'
 
 interface Leave {
@@ -20,6 +20,7 @@ interface Leave {
 
 interface Day {
   employee_id: string
+  shift_id: string | null
   attendance_date: string
   is_absent: number
 }
@@ -35,19 +36,22 @@ interface Period {
  */
 export function absentDays(companyId: string, period: Period, employee?: string | null): Map<string, number> {
   const leaves = approvedLeaves(companyId, period, employee)
-  const days = Map.groupBy(
-    recordedDays(companyId, period, [...leaves.keys()], employee),
-    ({ employee_id }) => employee_id,
-  )
+  const days = recordedDays(companyId, period, employee)
   const defaultShift = ensureDefaultWorkShift(companyId)
-  const shiftOf = ({ shift_id }: Leave) => findShift(companyId, shift_id) ?? defaultShift
-  const length = daysBetween(period.start, period.end) + 1
+  const dates = datesOf(period.start, period.end)
   return new Map(
     [...new Set([...leaves.keys(), ...days.keys()])].map((id) => {
-      const away = daysAway(leaves.get(id) ?? [], days.get(id) ?? [], period, shiftOf)
-      // Pay is based on 30 days: at most 30 are deducted, and all 30 for an absence over the whole period,
-      // even in February.
-      return [id, away < length ? Math.min(away, DAYS_PER_MONTH) : DAYS_PER_MONTH]
+      const [ownLeaves, ownDays] = [leaves.get(id) ?? [], days.get(id) ?? []]
+      const shift = findShift(companyId, (ownLeaves[0] ?? ownDays[0])?.shift_id) ?? defaultShift
+      const away = daysAway(ownLeaves, ownDays, period, shift)
+      const missed = [...away.values()].reduce((sum, share) => sum + share, 0)
+      const isFree = (day: string) =>
+        !(shift?.working_days_list ?? WORKING_DAYS).includes(getDayNameCode(day))
+      // Pay is based on 30 days. All 30 are deducted if the employee has missed every working day, although
+      // free days are not recorded as missed.
+      const isAwayThroughout =
+        missed > 0 && dates.every((day) => (away.get(day) ?? Number(isFree(day))) === 1)
+      return [id, isAwayThroughout ? DAYS_PER_MONTH : Math.min(missed, DAYS_PER_MONTH)]
     }),
   )
 }
@@ -73,45 +77,46 @@ function approvedLeaves(
   return Map.groupBy(leaves, ({ employee_id }) => employee_id)
 }
 
-/** Days of absence, and days on which employees came to work although they were on leave. */
+/** Days of absence, and days on which employees came to work, perhaps although they were on leave. */
 function recordedDays(
   companyId: string,
   { start, end }: Period,
-  onLeave: readonly string[],
   employee?: string | null,
-): Day[] {
-  const isOnLeave = inList('employee_id', onLeave)
+): Map<string, Day[]> {
   const { sql, params } = and(
     {
-      sql: 'company_id = ? AND attendance_date BETWEEN ? AND ? AND is_active = 1',
+      sql: `record.company_id = ? AND attendance_date BETWEEN ? AND ? AND record.is_active = 1
+        AND (record.status = 'ABSENT' OR check_in IS NOT NULL)`,
       params: [companyId, start, end],
     },
-    { sql: `status = 'ABSENT' OR (check_in IS NOT NULL AND ${isOnLeave.sql})`, params: isOnLeave.params },
-    equal('employee_id', employee),
+    equal('record.employee_id', employee),
   )
-  return db.all<Day>(
-    `SELECT employee_id, attendance_date, status = 'ABSENT' AS is_absent FROM attendance_records WHERE ${sql}`,
+  const days = db.all<Day>(
+    `SELECT record.employee_id, employee.shift_id, attendance_date, record.status = 'ABSENT' AS is_absent
+     FROM attendance_records record JOIN employees employee ON employee.id = record.employee_id WHERE ${sql}`,
     ...params,
   )
+  return Map.groupBy(days, ({ employee_id }) => employee_id)
 }
 
+/** The share of each day that the employee was away without pay: 0 if he came to work. */
 function daysAway(
   leaves: readonly Leave[],
   days: readonly Day[],
   { start, end }: Period,
-  shiftOf: (leave: Leave) => ReturnType<typeof findShift>,
-): number {
+  shift?: Shift,
+): Map<string, number> {
   const away = new Map(
     leaves
       .filter(({ is_paid }) => !is_paid)
-      .flatMap((leave) => daysTaken(leave, shiftOf(leave)))
+      .flatMap((leave) => daysTaken(leave, shift))
       .filter(([day]) => day >= start && day <= end),
   )
   for (const { attendance_date: day, is_absent } of days) {
     const paid = leaves.find((leave) => leave.is_paid && leave.start_date <= day && leave.end_date >= day)
     if (is_absent) away.set(day, 1 - Math.min(1, paid?.days_count ?? 0))
     // The employee came to work. That cancels a whole day of leave, but not half a day.
-    else if (away.get(day) === 1) away.delete(day)
+    else if ((away.get(day) ?? 1) === 1) away.set(day, 0)
   }
-  return [...away.values()].reduce((sum, share) => sum + share, 0)
+  return away
 }

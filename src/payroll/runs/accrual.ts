@@ -8,6 +8,7 @@ import { Refusal } from '../../http/refusal.ts'
 import type { Account } from '../../ledger/chart/accounts.ts'
 import { ensureEmployeeAccount } from '../../ledger/chart/linked.ts'
 import type { NewLine } from '../../ledger/journal/writer.ts'
+import { absentDays } from '../absence.ts'
 import { type AssignedComponent, computePay } from '../engine.ts'
 import { assignedComponents } from '../inputs.ts'
 import { _resolveDefaultSalaryAccounts, type SalaryAccounts } from '../ledger.ts'
@@ -40,8 +41,8 @@ export function accrualOf(run: PayrollRun): Accrual {
 const CALCULATE_AGAIN_TEXT = 'يلزم إعادة احتساب المسير.'
 
 /**
- * Refuses a run if, since its calculation, employees were paid by hand, repaid advances or got other
- * components.
+ * Refuses a run if, since its calculation, employees were paid by hand, repaid advances, got other components
+ * or have other days of absence.
  */
 function assertUpToDate(run: PayrollRun, records: readonly NamedRecord[]): void {
   assertStillOwed(records, CALCULATE_AGAIN_TEXT)
@@ -61,6 +62,15 @@ function assertUpToDate(run: PayrollRun, records: readonly NamedRecord[]): void 
   if (changed)
     throw new Refusal(
       `${changed.employee_name}: تغيرت بنود راتبه عن هذا الشهر منذ احتساب المسير، لذلك ${CALCULATE_AGAIN_TEXT}`,
+    )
+  const absence = absentDays(run.company_id, paidPeriod(run))
+  const corrected = records.find((record) => {
+    const deducted = readBreakdown(record)?.absent_days
+    return deducted !== undefined && deducted !== (absence.get(record.employee_id) ?? 0)
+  })
+  if (corrected)
+    throw new Refusal(
+      `${corrected.employee_name}: تغيرت أيام غيابه في هذا الشهر منذ احتساب المسير، لذلك ${CALCULATE_AGAIN_TEXT}`,
     )
 }
 

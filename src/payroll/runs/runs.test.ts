@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { beforeEach, describe, it } from 'node:test'
+import { getDayNameCode } from '../../../core/workingDay.ts'
 import { assertBooksAgree } from '../../../tests/books.ts'
 import { CLERK, COMPANY, ctxOf, OTHER_ADMIN, OTHER_COMPANY } from '../../../tests/harness.ts'
 import { settings } from '../../company/settings.ts'
@@ -7,6 +8,7 @@ import { db } from '../../db/connections.ts'
 import { insertRow, updateRow } from '../../db/rows.ts'
 import type { Row } from '../../db/sql.ts'
 import { updateAttendanceRecord } from '../../hr/attendance/changes.ts'
+import { datesOf } from '../../hr/leave/days.ts'
 import { approveLeaveRequest, reverseLeaveRequest } from '../../hr/leave/decisions.ts'
 import { createLeaveRequest } from '../../hr/leave/requests.ts'
 import { getLeaveTypes } from '../../hr/leave/types.ts'
@@ -283,6 +285,10 @@ describe('the calculation of pay', () => {
       )
       updateAttendanceRecord(ctx, marked?.id ?? '', { status: 'PRESENT', check_in: '09:00', reason: 'حضرت' })
     }
+    const missWorkingDays = () => {
+      for (const day of datesOf('2026-01-01', '2026-01-31'))
+        if (!['FRI', 'SAT'].includes(getDayNameCode(day))) absent('mona', day)
+    }
     updateRow('leave_types', annual ?? '', { allow_negative_balance: 1 })
     const cases: [days: number, description: string, work: () => void][] = [
       [
@@ -337,6 +343,21 @@ describe('the calculation of pay', () => {
         () => leave(unpaid, '2025-12-28', '2026-01-10', { exclude_weekends: true }),
       ],
       [30, 'unpaid leave for a month of 31 days', () => leave(unpaid, '2026-01-01', '2026-01-31')],
+      [
+        30,
+        'unpaid leave for all working days of a month',
+        () => leave(unpaid, '2026-01-01', '2026-01-31', { exclude_weekends: true }),
+      ],
+      [30, 'absence on all working days of a month', missWorkingDays],
+      [
+        21,
+        'absence on all working days of a month, one Friday worked',
+        () => {
+          missWorkingDays()
+          absent('mona', '2026-01-02')
+          markPresent('2026-01-02')
+        },
+      ],
     ]
     for (const [days, description, work] of cases) {
       for (const table of ['leave_requests', 'attendance_records', 'payroll_runs'])
@@ -352,6 +373,7 @@ describe('the calculation of pay', () => {
     db.run("UPDATE payroll_runs SET status = 'REVERSED'")
     const { id } = run(2, { include_attendance_deductions: true })
     leave(unpaid, '2026-02-01', '2026-02-28')
+    refused(() => approvePayrollRun(ctx, id, {}), /تغيرت أيام غيابه/)
     assert.equal(recordOf(recalculatePayrollRun(ctx, id), 'mona').net_salary, 0)
   })
 
