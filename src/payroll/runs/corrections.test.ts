@@ -199,6 +199,21 @@ describe('salaries of December', () => {
   })
 })
 
+it('salaries that are reversed and posted again in a later month count once in each month', () => {
+  reverse(post(1))
+  post(1)
+  const expense = db.all(
+    `SELECT SUBSTR(date, 1, 7) AS month, SUM(debit - credit) AS amount FROM journal_lines
+     JOIN journal_entries entry ON entry.id = entry_id JOIN accounts account ON account.id = account_id
+     WHERE account.code = '321000' GROUP BY month ORDER BY month`,
+  )
+  assert.deepEqual(expense, [
+    { month: '2026-01', amount: 6000 },
+    { month: '2026-03', amount: 0 },
+  ])
+  assertAllAgree('doing January again')
+})
+
 it('an advance of December is reversed in the old year, unless its balance was carried forward', () => {
   const lendInDecember = () => {
     setActiveFiscalYear(ctx, lastYear ?? '')

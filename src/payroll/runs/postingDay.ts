@@ -1,7 +1,5 @@
 import { db } from '../../db/connections.ts'
 import type { SqlClause } from '../../db/sql.ts'
-import { fiscalYears } from '../../ledger/fiscal/context.ts'
-import { contains } from '../../ledger/fiscal/ranges.ts'
 import type { PayrollRun } from './runs.ts'
 
 /** A payroll run. The id is missing while the run is being created. */
@@ -15,20 +13,16 @@ const hasSameEmployee = (runId: string): SqlClause => ({
 })
 
 /**
- * The day on which a run is posted; normally the intended one. If an earlier run of the month was reversed in
- * a later fiscal year, the old year keeps the expense and the later year has the reversal. The new run is
- * then posted on the day of the reversal and offsets it.
+ * The day on which a run is posted: the intended one, but not before the last reversal of an earlier run of the
+ * month. The reversed run keeps its expense in its own month, and the new run offsets the reversal.
  */
 export function postingDay(
   { id, company_id, payroll_month, payroll_year }: PostedRun,
   intended: string,
 ): string {
-  const years = fiscalYears(company_id)
-  const endOfYear = (day: string) => years.find((year) => contains(year, day))?.end_date ?? '9999'
   const { sql, params } = id ? hasSameEmployee(id) : { sql: 'TRUE', params: [] }
-  const takenBack = db.all<{ posted: string; day: string }>(
-    `SELECT accrual.date AS posted, counter.date AS day FROM payroll_runs run
-     JOIN journal_entries accrual ON accrual.id = run.journal_entry_id
+  const reversal = db.get<{ day: string }>(
+    `SELECT counter.date AS day FROM payroll_runs run
      JOIN journal_entries counter ON counter.company_id = run.company_id
        AND counter.reference_type = 'PAYROLL_REVERSAL' AND counter.reference_id = run.id
      WHERE run.company_id = ? AND payroll_year = ? AND payroll_month = ? AND run.status = 'REVERSED' AND ${sql}
@@ -38,7 +32,5 @@ export function postingDay(
     payroll_month,
     ...params,
   )
-  const [latest] = takenBack
-  const later = takenBack.find(({ posted, day }) => day > endOfYear(posted))
-  return latest && later && intended <= endOfYear(later.posted) ? latest.day : intended
+  return reversal && reversal.day > intended ? reversal.day : intended
 }
