@@ -8,6 +8,7 @@ import { COMPANY, ctxOf, TODAY } from '../../../tests/harness.ts'
 import { addOrder, STORE } from '../../../tests/workshop.ts'
 import { settings } from '../../company/settings.ts'
 import { db } from '../../db/connections.ts'
+import { replaceCompanyDatabase } from '../../db/exchange.ts'
 import { v186 } from '../../db/migrations/186_ends_of_orders.ts'
 import { insertRow, updateRow } from '../../db/rows.ts'
 import { getAccountByCode } from '../../ledger/chart/accounts.ts'
@@ -241,7 +242,8 @@ it('an unrelated correction after an upgrade causes no loss for issues priced by
     shop.orderId,
   )
   db.run('UPDATE product_costs SET cost_price = 250 WHERE product_id = ?', shop.board)
-  keepEarlierPrices()
+  // As after restoring a backup of that version.
+  replaceCompanyDatabase(() => {}, { keepsSessions: true })
   const [before] = shop.outcome()
   voidInvoice(ctx, SIDES.purchases, createInvoice(ctx, SIDES.purchases, purchase(1)).id, '')
   assert.deepEqual(shop.outcome()[0], before)
