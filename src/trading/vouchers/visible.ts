@@ -2,31 +2,40 @@
 import { hasAnyKey, type Rights } from '../../../core/permissions.ts'
 import type { PermissionKey } from '../../db/permissionCatalogue.ts'
 import type { SqlClause } from '../../db/sql.ts'
-import { SIDES } from '../sides.ts'
+import { SIDES, type TradeSide } from '../sides.ts'
 import { partyTypeOf } from './kinds.ts'
-import { PARTY_TYPE } from './reading.ts'
+import { NEEDS_NO_PARTY, PARTY_TYPE } from './reading.ts'
 
-const SEE_ALL: readonly PermissionKey[] = ['accounting.journal.view', 'sales.collection.view']
+const SEE_ALL: readonly PermissionKey[] = ['accounting.journal.view']
 
-/** Buyers see the vouchers that they may record and cancel. */
-const SEE_THOSE_OF_SUPPLIERS: readonly PermissionKey[] = [
-  'purchasing.invoice.post',
-  'purchasing.invoice.cancel',
-]
-
-export const VIEW_KEYS: readonly PermissionKey[] = [...SEE_ALL, ...SEE_THOSE_OF_SUPPLIERS]
-
-/**
- * Payments to suppliers and their refunds. Payments to other accounts, such as wages, also have the party type of
- * suppliers, but name an account in place of the party. Those for an invoice without a supplier name neither.
- */
-const OF_SUPPLIERS: SqlClause = {
-  sql: `${PARTY_TYPE} = ? AND (
-    EXISTS (SELECT 1 FROM suppliers WHERE id = payment.party_id AND company_id = payment.company_id)
-    OR COALESCE(payment.party_id, payment.target_account_id, '') = '')`,
-  params: [partyTypeOf(SIDES.purchases)],
+/** Sellers see the vouchers of customers, and buyers those of suppliers, which they may record and cancel. */
+const SEE_THOSE_OF: Readonly<Record<TradeSide['name'], readonly PermissionKey[]>> = {
+  sales: ['sales.collection.view'],
+  purchases: ['purchasing.invoice.post', 'purchasing.invoice.cancel'],
 }
 
+export const VIEW_KEYS: readonly PermissionKey[] = [...SEE_ALL, ...Object.values(SEE_THOSE_OF).flat()]
+
+/**
+ * The vouchers of customers or of suppliers. Those of other accounts, such as wages or capital, also have a party type, but
+ * name an account in place of the party. Vouchers for an invoice without a party name neither.
+ */
+const ofSide = (side: TradeSide): SqlClause => ({
+  sql: `${PARTY_TYPE} = ? AND (
+    EXISTS (SELECT 1 FROM ${side.parties} WHERE id = payment.party_id AND company_id = payment.company_id)
+    OR COALESCE(payment.party_id, payment.target_account_id, '') = ''
+    OR ${NEEDS_NO_PARTY})`,
+  params: [partyTypeOf(side)],
+})
+
 /** The condition on `payment` for the vouchers that the user may see, or undefined if he may see all. */
-export const visibleTo = (user: Rights): SqlClause | undefined =>
-  hasAnyKey(user, SEE_ALL) ? undefined : OF_SUPPLIERS
+export function visibleTo(user: Rights): SqlClause | undefined {
+  if (hasAnyKey(user, SEE_ALL)) return undefined
+  const seen = Object.values(SIDES)
+    .filter(({ name }) => hasAnyKey(user, SEE_THOSE_OF[name]))
+    .map(ofSide)
+  return {
+    sql: seen.map(({ sql }) => `(${sql})`).join(' OR ') || 'FALSE',
+    params: seen.flatMap(({ params }) => params),
+  }
+}

@@ -26,9 +26,12 @@ import { createInvoice } from '../invoices/creation.ts'
 import { getInvoice, type InvoiceAnswer } from '../invoices/reading.ts'
 import { voidInvoice } from '../invoices/voiding.ts'
 import type { Data } from '../requests.ts'
+import { createReturn } from '../returns/creation.ts'
+import { getInvoiceReturnableItems } from '../returns/returnable.ts'
 import { SIDES, type TradeSide } from '../sides.ts'
 import { openInvoices } from './openInvoices.ts'
-import { paymentList } from './reading.ts'
+import { paymentList, type Voucher } from './reading.ts'
+import { visibleTo } from './visible.ts'
 import { createPayment, getPayment, getPayments, voidPayment } from './vouchers.ts'
 
 const ctx = ctxOf()
@@ -363,6 +366,61 @@ it('a voucher can name an account instead of a party', () => {
   assert.deepEqual([account_code, counter_account_code], ['121000', '421000'])
   assert.equal(display_description, `سند قبض - ${party_name}`)
   assertBooksAgree()
+})
+
+it('sellers and buyers see the vouchers of their side, and sums of these only', () => {
+  const [receipt, payment] = [{ type: 'CUSTOMER_RECEIPT' }, { type: 'SUPPLIER_PAYMENT' }]
+  const wages = idOf('412')
+  const unnamed = (side: TradeSide) =>
+    createInvoice(ctx, side, { items: [{ quantity: 2, [side.rate]: 50, tax_rate: 0 }], auto_post: true }).id
+  const cases: [Data, seenBy?: TradeSide['name']][] = [
+    [{ ...receipt, party_id: partyId }, 'sales'],
+    [{ ...payment, party_id: partyId, party_type: 'CUSTOMER' }, 'sales'],
+    [{ ...receipt, invoice_id: unnamed(SIDES.sales) }, 'sales'],
+    [{ ...receipt, party_id: idOf('421000') }, 'sales'],
+    [{ ...receipt, counter_account_id: ensureCustomerAdvanceAccount(COMPANY, partyId)?.id }, 'sales'],
+    [{ ...payment, party_id: partyId }, 'purchases'],
+    [{ ...payment, invoice_id: unnamed(SIDES.purchases) }, 'purchases'],
+    [{ ...receipt, counter_account_id: idOf('211000') }],
+    [{ ...payment, party_id: wages }],
+    [{ ...payment, counter_account_id: wages }],
+  ]
+  const vouchers = cases.map(([data, seenBy]) => ({ ...createPayment(ctx, { ...data, amount: 7 }), seenBy }))
+  for (const side of Object.values(SIDES)) {
+    const original_invoice_id = unnamed(side)
+    createPayment(ctx, { type: side.voucher, invoice_id: original_invoice_id, amount: 100 })
+    const [line] = getInvoiceReturnableItems(COMPANY, side, original_invoice_id).lines
+    const lines = [{ original_line_id: line?.id, loose_quantity: 1 }]
+    const refund = { refund_method: 'CASH', reason: 'تالف', auto_post: true }
+    const { payment_voucher_id } = createReturn(ctx, side, { original_invoice_id, lines, ...refund })
+    vouchers.push({ ...(getPayment(COMPANY, payment_voucher_id as string) as Voucher), seenBy: side.name })
+  }
+
+  for (const [permissions, ...sides] of [
+    [['sales.collection.view'], 'sales'],
+    [['purchasing.invoice.post'], 'purchases'],
+    [['sales.collection.view', 'purchasing.invoice.cancel'], 'sales', 'purchases'],
+    [['accounting.journal.view'], 'sales', 'purchases', undefined],
+  ] as const) {
+    const visible = visibleTo({ user: {}, roles: [], permissions })
+    const list = paymentList(COMPANY, undefined, visible)
+    const seen = new Set(list.all().map(({ id }) => id))
+    for (const { id, seenBy, display_description } of vouchers) {
+      const isSeen = sides.some((name) => name === seenBy)
+      assert.deepEqual(
+        [seen.has(id), Boolean(getPayment(COMPANY, id, visible))],
+        [isSeen, isSeen],
+        display_description,
+      )
+    }
+    const [figures] = list.figures()
+    const posted = (type: string) => list.all().filter((one) => one.status === 'POSTED' && one.type === type)
+    assert.deepEqual(figures, {
+      count: seen.size,
+      received: sum(posted('CUSTOMER_RECEIPT'), 'amount'),
+      paid: sum(posted('SUPPLIER_PAYMENT'), 'amount'),
+    })
+  }
 })
 
 it('receipts and payments are numbered separately and listed with the latest first', () => {
