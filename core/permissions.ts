@@ -40,6 +40,7 @@ export const CHOOSING_KEYS = {
     'inventory.product.view',
     'inventory.receipt.view',
     'accounting.report.view',
+    'manufacturing.order.create',
   ],
 } as const
 

@@ -28,11 +28,12 @@ const [receipt, deposit, payment, pay] = [
 
 const { url, api } = await startServer()
 
-/** Opens a screen for a new user who has the permissions that start with this text. */
+/** Opens a screen for a new user who has the permissions that start with one of these texts. */
 async function openAs(permissions: string, address: string): Promise<Page> {
   const id = `only ${permissions}`
   insertRow('roles', { id, company_id: COMPANY, name: id, code: id })
-  for (const { id: permission_id } of PERMISSIONS.filter((one) => one.id.startsWith(permissions)))
+  const isGiven = (permission: string) => permissions.split(' ').some((start) => permission.startsWith(start))
+  for (const { id: permission_id } of PERMISSIONS.filter((one) => isGiven(one.id)))
     insertRow('role_permissions', { id: `${id} ${permission_id}`, role_id: id, permission_id })
   insertRow('users', { id, company_id: COMPANY, name: id, username: id, email: id, status: 'ACTIVE' })
   insertRow('user_roles', { id, user_id: id, role_id: id })
@@ -42,34 +43,47 @@ async function openAs(permissions: string, address: string): Promise<Page> {
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
 const rowOf = (page: Page, text: string) => page.locator('tbody tr', { hasText: text })
 
-for (const [permissions, { voucher_number: own }, visible] of [
-  ['sales.collection.', receipt, [pay, payment, deposit, receipt]],
-  ['purchasing.invoice.', payment, [payment]],
+for (const [permissions, own] of [
+  ['sales.collection.', receipt],
+  ['purchasing.invoice.', payment],
 ] as const)
-  it(`a user with the rights ${permissions}* finds, prints and voids his voucher`, async () => {
+  it(`a user with the rights ${permissions}* sees, prints and voids only the voucher of his side`, async () => {
     const page = await openAs(permissions, '#/accounting')
-    await rowOf(page, own).waitFor()
+    const number = own.voucher_number
+    await rowOf(page, number).waitFor()
     await waitForValue(() => page.getByRole('tab').allInnerTexts(), ['سندات القبض والصرف'])
-    await waitForValue(
-      () => page.locator('tbody td:first-child').allInnerTexts(),
-      visible.map(({ voucher_number }) => voucher_number),
-    )
+    await waitForValue(() => page.locator('tbody td:first-child').allInnerTexts(), [number])
     for (const voucher of [receipt, deposit, payment, pay]) {
       const { success } = await api('GET', `tenant/payments/${voucher.id}`, undefined, `only ${permissions}`)
-      assert.equal(success, visible.includes(voucher))
+      assert.equal(success, voucher === own)
     }
     await waitForValue(() => page.getByRole('button', { name: /سجل المصروفات|سنة مالية|تغيير/ }).count(), 0)
-    // He may only void the one of his own side, and not what the owner has paid in.
-    await waitForValue(() => page.locator('tbody').getByRole('button', { name: 'إلغاء' }).count(), 1)
 
-    const row = rowOf(page, own)
+    const row = rowOf(page, number)
     const paper = await readPrintout(page, () => row.getByRole('button', { name: 'طباعة' }).click())
-    assert.ok(paper.includes(own))
+    assert.ok(paper.includes(number))
     await row.getByRole('button', { name: 'إلغاء' }).click()
     await page.getByLabel('سبب الإلغاء').fill('شيك مرتجع')
     await button(page, 'تأكيد إلغاء السند').click()
     await row.getByText('ملغي ومسترد').waitFor()
   })
+
+it('a user who posts purchases, but writes none, pays a supplier', async () => {
+  const page = await openAs('purchasing.invoice.post purchasing.supplier.view', '#/accounting')
+  await button(page, 'سند صرف').click()
+  await page.locator('#pmt-account-search-input').fill('مصنع الدلتا')
+  await page.keyboard.press('Enter')
+  await page.locator('#amount').fill('20')
+  await button(page, 'حفظ وترحيل سند الصرف').click()
+  await page.locator('tbody').getByText('20.00').waitFor()
+})
+
+it('a user who plans production, but sees no stock, opens an order', async () => {
+  const page = await openAs('manufacturing.order. manufacturing.bom.view', '#/manufacturing')
+  await button(page, 'أمر تشغيل جديد').click()
+  const warehouse = page.locator('.modal-content option', { hasText: 'المخزن' })
+  await warehouse.first().waitFor({ state: 'attached' })
+})
 
 it('a user with the rights inventory.receipt.* writes, prints and reverses a warehouse document', async () => {
   const page = await openAs('inventory.receipt.', '#/inventory')

@@ -4,12 +4,20 @@ import { it } from 'node:test'
 import { db } from '../src/db/connections.ts'
 import { PERMISSIONS, type Permission, roleRow, SYSTEM_ROLES } from '../src/db/permissionCatalogue.ts'
 import { insertRow } from '../src/db/rows.ts'
+import { createAttendanceRecord } from '../src/hr/attendance/creation.ts'
+import { createEmployee } from '../src/hr/employees/maintenance.ts'
+import { createLeaveRequest } from '../src/hr/leave/requests.ts'
+import { getLeaveTypes } from '../src/hr/leave/types.ts'
+import { DEPARTMENTS, POSITIONS } from '../src/hr/organisation/lists.ts'
+import { createMaster } from '../src/hr/organisation/masters.ts'
+import { createWorkShift } from '../src/hr/shifts/maintenance.ts'
 import { generateFiscalYearPeriods } from '../src/ledger/fiscal/generation.ts'
 import { createInvoice } from '../src/trading/invoices/creation.ts'
 import { createReturn } from '../src/trading/returns/creation.ts'
 import { getInvoiceReturnableItems } from '../src/trading/returns/returnable.ts'
 import { SIDES } from '../src/trading/sides.ts'
 import { createPayment } from '../src/trading/vouchers/creation.ts'
+import { SCREENS } from '../web/shell/screens.ts'
 import { addYear } from './fiscal.ts'
 import { COMPANY, ctxOf, startServer, TODAY } from './harness.ts'
 import { waitForValue } from './waiting.ts'
@@ -38,6 +46,18 @@ for (const side of [SIDES.purchases, SIDES.sales]) {
   createReturn(ctx, side, { ...place, original_invoice_id: id, reason: 'تالف', lines })
 }
 
+// One employee with a record in each list of the staff screens, because their buttons stand in the rows.
+for (const list of [DEPARTMENTS, POSITIONS]) createMaster(ctx, list, { name: 'المخبز' })
+const shift = createWorkShift(ctx, { name: 'الصباح', start_time: '08:00', end_time: '16:00' })
+const { id: employee_id } = createEmployee(ctx, {
+  name: 'منى حسن',
+  hire_date: '2025-01-01',
+  shift_id: shift.id,
+})
+createAttendanceRecord(ctx, { employee_id, attendance_date: TODAY, check_in: '08:00' })
+const leave_type_id = getLeaveTypes(ctx, {}).find(({ allow_negative_balance }) => allow_negative_balance)?.id
+createLeaveRequest(ctx, { employee_id, leave_type_id, start_date: '2026-04-06' })
+
 /** Adds a role that has the matching permissions. */
 function addRole(id: string, fits: (permission: Permission) => boolean): string {
   insertRow('roles', { id, company_id: COMPANY, name: id, code: id })
@@ -46,10 +66,20 @@ function addRole(id: string, fits: (permission: Permission) => boolean): string 
   return id
 }
 
-/** Users with a single task: each has all rights to one kind of record, such as `sales.collection`, and no others. */
-const SPECIALISTS = [...new Set(PERMISSIONS.map(({ id }) => id.slice(0, id.lastIndexOf('.'))))].map(
-  (records) => addRole(records, ({ id }) => id.startsWith(`${records}.`)),
-)
+/** The kind of record that a permission is for, such as `sales.collection.`. */
+const kindOf = (permission: string): string => permission.slice(0, permission.lastIndexOf('.') + 1)
+const KINDS = new Set(PERMISSIONS.map(({ id }) => kindOf(id)))
+const OPENING_KEYS = SCREENS.flatMap(({ keys = [] }) => keys)
+const opensScreen = (kind: string): boolean => OPENING_KEYS.some((key) => key.startsWith(kind))
+
+/**
+ * Users with a single task: each has all rights to one kind of record, and no others. The kinds that open no screen share
+ * one user, whose screens are those of all users.
+ */
+const SPECIALISTS = [
+  ...[...KINDS].filter(opensScreen).map((kind) => addRole(kind, ({ id }) => id.startsWith(kind))),
+  addRole('no screen', ({ id }) => !opensScreen(kindOf(id))),
+]
 const VIEWER = addRole('viewer', ({ action }) => action === 'view')
 /** Writes documents, but may neither post them nor add products. */
 const DRAFTER = addRole(

@@ -21,6 +21,7 @@ const viewPaymentAccounts = can(
   'sales.collection.create',
   'sales.invoice.create',
   'purchasing.invoice.create',
+  'purchasing.invoice.post',
 )
 const create = can('accounting.account.create')
 const edit = can('accounting.account.edit')
