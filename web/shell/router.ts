@@ -49,6 +49,14 @@ export function replaceFragment(route: string): void {
   shownFragment = location.hash
 }
 
+/**
+ * Opens the screen of a changed address. If the address changed while the application was starting, the event arrives when
+ * that screen is already open.
+ */
+export function followAddress(): void {
+  if (location.hash !== shownFragment) handleHashChange()
+}
+
 /** Draws the screen that the address names, even if it is already open. */
 export function handleHashChange(): void {
   const view = replaceView()

@@ -495,6 +495,13 @@ describe('the router', () => {
     )
   })
 
+  it('does not draw the open screen again when the change to its address is reported late', async () => {
+    const page = await openApp('#/hr')
+    await page.getByRole('heading', { name: 'renderHr' }).waitFor()
+    await page.evaluate(() => dispatchEvent(new HashChangeEvent('hashchange')))
+    await waitForValue(() => page.evaluate(() => drawn), ['renderHr'])
+  })
+
   it('folds the sidebar after a screen was chosen or Escape was pressed', async () => {
     const page = await openApp()
     const widthOf = () => page.locator('#app-sidebar').evaluate((menu) => (menu as HTMLElement).offsetWidth)

@@ -25,7 +25,7 @@ import { initLanEventSubscription } from './liveEvents.ts'
 import { loadCachedMenuPreferences, loadServerMenuPreferences } from './menuPreferences.ts'
 import { fetchNotifications } from './notifications.ts'
 import { handleSessionEnd, watchSignIns } from './passwordInPlace.ts'
-import { handleHashChange, viewContainer } from './router.ts'
+import { followAddress, handleHashChange, viewContainer } from './router.ts'
 import { session, startSession } from './session.ts'
 import { leaveForSignIn } from './signOut.ts'
 import { leaveWithoutAsking } from './typedInput.ts'
@@ -175,7 +175,7 @@ function handleOtherSignIn({ id }: { id: string }): void {
 }
 
 function watchAddress(): void {
-  addEventListener('hashchange', handleHashChange)
+  addEventListener('hashchange', followAddress)
   addEventListener('languageChanged', () => {
     renderHeaderAndSidebar()
     handleHashChange()

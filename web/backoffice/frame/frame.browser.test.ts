@@ -69,6 +69,18 @@ test('leaving a screen ends its requests, and their late answers are not drawn',
   await waitForValue(() => page.locator('#sidebar-nav .active').count(), 0)
 })
 
+test('a change of the address that is reported late does not open its screen again', async () => {
+  const page = await openPage(`${CONSOLE}#/companies`)
+  await signIn(page)
+  await page.locator('tr', { hasText: 'شركة النيل' }).waitFor()
+  const isKept = await page.evaluate(() => {
+    const view = document.querySelector('.view')
+    dispatchEvent(new HashChangeEvent('hashchange'))
+    return view?.isConnected
+  })
+  assert.equal(isKept, true)
+})
+
 test('an ended session leads to the sign-in, and from there back to the screen', async () => {
   const page = await openPage(`${CONSOLE}#/companies`)
   await signIn(page)

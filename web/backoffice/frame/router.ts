@@ -22,6 +22,9 @@ import { adaptSidebarToPermissions, markOpenScreen } from './sidebar.ts'
 
 let openScreen: Screen | undefined
 
+/** The address that was opened last. */
+let openedAddress: string | undefined
+
 const currentRoute = (): string => location.hash.replace(/^#?\/?/, '') || 'overview'
 
 /**
@@ -30,13 +33,18 @@ const currentRoute = (): string => location.hash.replace(/^#?\/?/, '') || 'overv
  */
 export const currentView = (): HTMLElement | null => document.querySelector('#sa-container > .view')
 
+/**
+ * Follows the address after it has changed. If that happened while the console was starting, the event arrives when the
+ * screen is already open.
+ */
 export function handleHashChange(): void {
-  if (isSignedIn()) openAddress()
-  else showAdminLoginScreen()
+  if (!isSignedIn()) showAdminLoginScreen()
+  else if (location.hash !== openedAddress) openAddress()
 }
 
 /** An unknown address leaves the open screen as it is. If none is open, the overview is shown. */
-function openAddress(): void {
+export function openAddress(): void {
+  openedAddress = location.hash
   const route = currentRoute()
   const screen = SCREENS.find((one) => one.route === route) ?? (currentView() ? undefined : SCREENS[0])
   markOpenScreen(route)

@@ -3,7 +3,7 @@ import type { SignedInAdministrator } from '../../../src/backoffice/session/sign
 import { callMember, hasMember } from '../../kit/index.ts'
 import { byId } from '../../pages/parts/forms.ts'
 import { showLayer } from './layers.ts'
-import { handleHashChange } from './router.ts'
+import { handleHashChange, openAddress } from './router.ts'
 import { SA_AUTH_STATE, saSession } from './session.ts'
 import { adaptSidebarToPermissions } from './sidebar.ts'
 
@@ -17,6 +17,6 @@ export function showAdminDashboard(user: SignedInAdministrator): void {
   if (hasMember('updateInquiriesBadge')) void callMember('updateInquiriesBadge')
 
   addEventListener('hashchange', handleHashChange)
-  if (['', '#', '#/'].includes(location.hash)) location.hash = '#/overview'
-  else handleHashChange()
+  if (['', '#', '#/'].includes(location.hash)) history.replaceState(history.state, '', '#/overview')
+  openAddress()
 }

@@ -175,6 +175,7 @@ test('all users are listed and counted, even if there are hundreds', async () =>
 
 test('only a missing right is shown as an empty list, and late answers are not drawn', async () => {
   const page = await openConsole('overview')
+  await page.locator('.figure-card').first().waitFor()
   const refuse = (status: number) =>
     page.route(
       '**/users?limit=*',
