@@ -1251,6 +1251,17 @@ describe('a picker', () => {
     await waitForValue(receipt, ['رمل', 'bag', '7'])
   })
 
+  it('keeps what was typed after a name, even if the user is back in its field when the rows arrive', async () => {
+    await openReceipt()
+    await page.fill('#product', 'رمل')
+    await page.keyboard.press('Tab')
+    await page.fill('#cost', '3')
+    await page.focus('#product')
+    await call('answer')
+    await page.keyboard.press('Tab')
+    await waitForValue(receipt, ['رمل', 'ton', '3'])
+  })
+
   it('does not look up a name as a code, if several rows match it', async () => {
     await openReceipt()
     await call('answer')

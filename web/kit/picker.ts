@@ -174,6 +174,8 @@ class Picker<T extends object> {
   #isSearching = false
   /** Whether the listed rows belong to an earlier text. */
   #isOutdated = false
+  /** Chooses the row of the typed text, without replacing what the user has typed into other fields since. */
+  #typedFillIn = beginChoice()
   /** Whether only the first listed row has the searched text as its code or whole name. */
   #isFirstUnambiguous = false
   /** The running search whose result will be chosen, because the user has confirmed the text or left the field. */
@@ -212,6 +214,11 @@ class Picker<T extends object> {
   /** The chosen row. It stays while the user searches for another. */
   get chosen(): T | null {
     return this.#choice?.row ?? null
+  }
+
+  /** Whether the field shows neither a choice nor a text that the user is searching for. */
+  get isEmpty(): boolean {
+    return this.#input.value.trim() === ''
   }
 
   /** Chooses a row, or nothing with null, as if by the user. */
@@ -309,6 +316,7 @@ class Picker<T extends object> {
 
   /** Starts a search for the current text. */
   #searchTypedText(pauseMs = 0): void {
+    this.#typedFillIn = beginChoice()
     this.#currentLookup = undefined
     this.#setChoiceId('')
     this.#awaitSearch(undefined)
@@ -528,7 +536,7 @@ class Picker<T extends object> {
    * Handles leaving the field: the whole name or code of a single row chooses it, blanks restore the last choice, an
    * empty field gives it up, and any other text is marked as invalid.
    */
-  #handleBlur(fillIn = beginChoice()): void {
+  #handleBlur(fillIn = this.#typedFillIn): void {
     // The text may be the name of a record, even of one that a colleague has just added, so wait for the search.
     const search = this.#runningSearch()
     if (search) {

@@ -20,12 +20,14 @@ const addProduct = (sku: string, warehouse_id: string) =>
   make('products', { sku, name: `صنف ${sku}`, sale_price: 5, stock_quantity: 50, warehouse_id })
 
 let main: string
+let first: string
 
 before(async () => {
   server = await startServer()
   main = await make('warehouses', { code: 'WH-A', name: 'الرئيسي', is_default: true })
   await make('warehouses', { code: 'WH-B', name: 'الفرع' })
-  for (const sku of ['1001', '1003', '10021']) await addProduct(sku, main)
+  first = await addProduct('1001', main)
+  for (const sku of ['1003', '10021']) await addProduct(sku, main)
   page = await openPage(`${server.url}/app#/inventory`, ADMIN)
   page.on('dialog', (dialog) => dialog.accept())
   keyboard = await Keyboard.of(page)
@@ -37,12 +39,15 @@ const rightsAreKnown = () => page.locator('tbody tr', { hasText: '1001' }).waitF
 
 const dialog = () => page.getByRole('dialog')
 
-async function open(member: string): Promise<void> {
+async function open(member: string, ...ids: string[]): Promise<void> {
   await page.waitForFunction((name) => name in erpModules, member)
-  await page.evaluate((name) => {
-    closeModal(true)
-    void (erpModules[name] as () => unknown)()
-  }, member)
+  await page.evaluate(
+    ({ member, ids }) => {
+      closeModal(true)
+      void (erpModules[member] as (...ids: string[]) => unknown)(...ids)
+    },
+    { member, ids },
+  )
   await dialog().locator('.modal-footer').waitFor()
 }
 
@@ -87,6 +92,16 @@ it('counts products that are scanned before the products of the warehouse are lo
   for (let pieces = 0; pieces < 3; pieces++) await keyboard.scan('1003')
   resolve()
   await waitForValue(() => valuesOf('#productId, #quantity'), ['صنف 1003', '3'])
+  await page.unroute('**/voucher-products*')
+})
+
+it('a receipt for one product takes another that is scanned while its list loads', async () => {
+  const { promise, resolve } = Promise.withResolvers<void>()
+  await page.route('**/voucher-products*', (route) => promise.then(() => route.continue()))
+  await open('openStockReceiptModal', main, first)
+  await keyboard.scan('1003')
+  resolve()
+  await waitForValue(() => valuesOf('#productId'), ['صنف 1003'])
   await page.unroute('**/voucher-products*')
 })
 

@@ -246,7 +246,8 @@ class Voucher {
     this.#rows = rows
     const initialProduct = rows.find(({ id }) => id === this.#initialProductId)
     this.#initialProductId = undefined
-    if (initialProduct)
+    // The user may have searched for another product while the list was loading.
+    if (initialProduct && this.#picker.isEmpty)
       this.#fillIn(this.#form, () => {
         this.#input('quantity').value = String(initialProduct.left_stock || 1)
         this.#picker.choose(initialProduct)
