@@ -3,6 +3,7 @@ import assert from 'node:assert/strict'
 import { cpSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
 import { it } from 'node:test'
+import { explainFailedStart } from '../src/backup/failedStart.ts'
 import { Connection } from '../src/db/connection.ts'
 import { db } from '../src/db/connections.ts'
 import { recordedVersion } from '../src/db/migrations/engine.ts'
@@ -47,6 +48,14 @@ it('shows where missing or damaged books should be, and how to restore a backup'
     const damaged = await readFailurePage(env)
     for (const told of ['تالفة', 'انقل الملف التالف', 'of-monday.qvlt'])
       assert.ok(damaged.includes(told), told)
+  }
+})
+
+it('asks for space on a full disk, not for a restore', () => {
+  for (const code of ['ENOSPC', 'SQLITE_FULL', 'SQLITE_IOERR_SHMSIZE']) {
+    const { reason, lists } = explainFailedStart(Object.assign(new Error(code), { code }))
+    assert.match(reason, /مساحة كافية/)
+    assert.equal(lists, undefined)
   }
 })
 

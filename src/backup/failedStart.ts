@@ -6,6 +6,7 @@ import { existsSync } from 'node:fs'
 import { isolateLeftToRight } from '../../core/text.ts'
 import { getActiveDbPath } from '../db/connections.ts'
 import { companyDbPath, dataConfigService } from '../db/dataLocation.ts'
+import { isDiskFull } from '../db/files.ts'
 import { appPaths } from '../db/paths.ts'
 import { getStorageDetails } from '../db/storageReport.ts'
 import type { FailedStart } from '../http/failedStartPage.ts'
@@ -13,9 +14,13 @@ import { Refusal } from '../http/refusal.ts'
 
 const MAX_LISTED_BACKUPS = 5
 
-/** A refusal explains itself; other errors are shown with the steps to get the data back. */
+/**
+ * A refusal explains itself, and a full disk has damaged nothing. Other errors are shown with the steps to get the
+ * data back.
+ */
 export function explainFailedStart(error: unknown): FailedStart {
   if (error instanceof Refusal) return { reason: error.message }
+  if (isDiskFull(error)) return { reason: DISK_FULL }
   const file = expectedFile()
   const isThere = existsSync(file)
   const { backupsList } = getStorageDetails({ path: file, integrityStatus: '' }).backup
@@ -48,6 +53,9 @@ function expectedFile(): string {
     return companyDbPath(dataPath ?? dataConfigService.getDataPath())
   }
 }
+
+const DISK_FULL =
+  'لا توجد مساحة كافية على القرص الذي عليه بيانات المنشأة. أخلِ مساحة عليه، ثم شغّل البرنامج من جديد.'
 
 const MISSING =
   'لم يُعثر على بيانات المنشأة في مكانها. إن كانت على قرص غير موصول، أو نُقل مجلدها أو تغيّر اسمه، فأعِده كما كان ثم شغّل البرنامج من جديد.'

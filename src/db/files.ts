@@ -105,11 +105,16 @@ function fileIdOf(file: string): { ino: bigint; dev: bigint } | undefined {
   }
 }
 
+/** SQLite reports SHMSIZE if the disk has no room for the file that coordinates its connections. */
+const DISK_FULL_CODES = ['ENOSPC', 'SQLITE_FULL', 'SQLITE_IOERR_SHMSIZE']
+
+export const isDiskFull = (error: unknown): boolean =>
+  DISK_FULL_CODES.includes((error as NodeJS.ErrnoException | null)?.code ?? '')
+
 /** Explains an error of the disk or the database to the user. */
 export function explainFileError(error: unknown): string {
   const { code = '', message, path } = error as NodeJS.ErrnoException
-  if (code === 'ENOSPC' || code === 'SQLITE_FULL')
-    return 'لا توجد مساحة كافية على القرص، يرجى إخلاء مساحة ثم إعادة المحاولة'
+  if (isDiskFull(error)) return 'لا توجد مساحة كافية على القرص، يرجى إخلاء مساحة ثم إعادة المحاولة'
   if (process.platform !== 'win32' || !LOCKED_CODES.includes(code)) return message
   const file = path ? `الملف ${isolateLeftToRight(path)}` : 'أحد الملفات'
   return `${file} مفتوح في برنامج آخر أو محمي من الكتابة، يرجى إغلاق ذلك البرنامج ثم إعادة المحاولة`

@@ -1,3 +1,4 @@
+import { isDiskFull } from '../db/files.ts'
 import { Refusal } from '../http/refusal.ts'
 
 const NOT_WRITABLE = 'لا يمكن الكتابة في هذا المجلد. يرجى التحقق من الصلاحيات أو اختيار مجلد آخر.'
@@ -16,14 +17,13 @@ const KNOWN: Readonly<Record<string, string>> = {
   SQLITE_CANTOPEN: NOT_WRITABLE,
   SQLITE_NOTADB: DAMAGED,
   SQLITE_CORRUPT: DAMAGED,
-  ENOSPC: FULL,
-  SQLITE_FULL: FULL,
   SQLITE_BUSY: 'قاعدة البيانات في هذا المجلد مفتوحة في برنامج آخر. يرجى إغلاقه ثم إعادة المحاولة.',
 }
 
 /** The reason why a setup has failed, for the user. */
 export function userMessageOf(error: unknown): string {
   if (error instanceof Refusal) return error.message
+  if (isDiskFull(error)) return FULL
   const { code = '', message } = error as Error & { code?: string }
   return KNOWN[code] ?? `تعذر إعداد المنشأة: ${message}`
 }
