@@ -194,7 +194,8 @@ it('creates a backup at the path chosen in the desktop program, or none if the u
 it('tells another company on the server that it may not copy the data', async () => {
   const page = await openPage(`${server.url}/app#/settings/database/backup`, OTHER_ADMIN)
   await page.getByText('مقصور على مدير المنشأة المالكة لهذا الخادم').waitFor()
-  await waitForValue(() => page.locator('#btnCreateBackup').count(), 0)
+  // Neither a backup nor another try is offered.
+  await waitForValue(() => page.locator('#btnCreateBackup, .status-card button').count(), 0)
 })
 
 it('shows and moves the data folder on a page without the database screen', async () => {

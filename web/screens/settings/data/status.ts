@@ -70,10 +70,18 @@ function draw(pane: HTMLElement, answer: Answer<StorageDetails>): void {
       render(place, pathText(answer.data.backup.folder))
     return
   }
-  // A user without the right to see the status may use none of the tabs.
-  const place = answer.status === 403 ? pane.parentElement : pane
-  if (place) render(place, failureCard(answer, act('click', loadStatus)))
+  // Without the right to see the status, the user may use none of the tabs.
+  if (answer.status === 403 && pane.parentElement) render(pane.parentElement, ownersOnly(answer.message))
+  else render(pane, failureCard(answer, act('click', loadStatus)))
 }
+
+/** Other companies of this server have the screen in their menu too. Trying again would not help them. */
+const ownersOnly = (refusal: string): Html =>
+  statusCard({
+    state: 'refused',
+    title: 'لا تُدار قاعدة البيانات من منشأتك',
+    text: `${refusal} يضم هذا الخادم بيانات أكثر من منشأة، فاطلب النسخ الاحتياطي أو الاستعادة ممن يديره.`,
+  })
 
 const statusView = ({
   dataPath,
