@@ -82,7 +82,7 @@ async function lastSheet(
   const body = html`<header class="print-header"><h1>تقرير</h1></header>
     <table class="print-table"><thead><tr><th colspan="${amounts + 1}">البيان</th></tr></thead>
       <tbody>${Array.from({ length: rows }, () => row)}</tbody>
-      <tfoot><tr><td>الإجمالي</td>${cells}</tr></tfoot></table>
+      <tfoot><tr><td class="print-ordinal">الإجمالي</td>${cells}</tr></tfoot></table>
     ${end}`
   await page.setContent(a4Document({ title: 'تقرير', body }))
   const file = (await page.pdf({ preferCSSPageSize: true })).toString('latin1')
@@ -110,4 +110,14 @@ it('keeps the last three rows together with the end of the document', async () =
     for (const rows of [spills, spills + 1, spills + 2, spills + 3])
       assert.deepEqual(await lastSheet(rows, amounts, end), { sheets: sheets + 1, last: 3 }, `${rows} rows`)
   }
+})
+
+it('says that the totals below each sheet are those of all, unless there is only one', async () => {
+  const noteWith = async (rows: number) => {
+    await lastSheet(rows, 2)
+    return page.evaluate(
+      () => getComputedStyle(document.querySelector('tfoot td') as Element, '::after').content,
+    )
+  }
+  assert.deepEqual([await noteWith(10), await noteWith(150)], ['none', '"لكل الصفحات"'])
 })

@@ -76,5 +76,6 @@ export function fitToSheet(): void {
       onLastSheet < lastRows || used + sums + paper.bottom - bottom > height * usableShare
     if (isEndSeparated && rows.length > lastRows)
       rows.at(-lastRows)?.style.setProperty('break-before', 'page')
+    else if (onLastSheet === rows.length) table.classList.add('on-one-sheet')
   }
 }

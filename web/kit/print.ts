@@ -195,6 +195,13 @@ tr { break-inside: avoid; }
 .print-table :is(tfoot, .print-totals) td { background: #f3f4f6; font-weight: 800; }
 .print-table :is(tfoot, .print-totals) tr:first-child td { border-top: 2px solid #111827; }
 .print-table :is(tfoot, .print-totals) tr:last-child td { border-bottom: 2px solid #111827; }
+/* The totals repeat on each sheet, where they would read like those of the sheet alone. */
+.print-table:not(.on-one-sheet) tfoot .print-ordinal::after {
+  content: "لكل الصفحات";
+  display: block;
+  font-size: 8px;
+  font-weight: 400;
+}
 .print-table .print-ordinal { width: 1%; text-align: center; white-space: nowrap; }
 .print-table tbody .print-ordinal { color: #6b7280; font-family: Consolas, monospace; }
 .print-table .print-empty { padding: 18px; color: #6b7280; text-align: center; }
