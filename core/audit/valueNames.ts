@@ -1,12 +1,24 @@
+import * as choices from '../choices.ts'
+import { PAYMENT_METHODS } from '../paymentMethods.ts'
 import { REFERENCE_TYPE_LABELS_AR } from '../referenceTypes.ts'
 import { FINANCIAL_SECTIONS } from '../statements.ts'
 import { type Dictionary, dictionary } from './dictionary.ts'
 
+/** Forms add the English name in brackets. */
+const inArabic = (name: string): string => name.replace(/ \([A-Z][A-Za-z -]+\)$/, '')
+
+/** The names under which users choose values in forms. */
+const CHOSEN = [
+  ...Object.values(choices).flatMap((names) => Object.entries(names)),
+  ...PAYMENT_METHODS.map(({ id, name }) => [id, name] as const),
+].map(([code, name]) => [code, inArabic(name)])
+
 /** Arabic names of stored statuses, types and options. */
 export const VALUE_MAP: Dictionary = dictionary({
-  // Statement lines and reference types. Codes that also have a more general meaning are overridden below.
+  // Statement lines, reference types and choices. Codes that also have a more general meaning are overridden below.
   ...Object.fromEntries(FINANCIAL_SECTIONS.map(({ key, label }) => [key, label])),
   ...REFERENCE_TYPE_LABELS_AR,
+  ...Object.fromEntries(CHOSEN),
   SALES: 'مبيعات',
   PURCHASE: 'مشتريات',
   MANUAL: 'يدوي',
@@ -15,7 +27,6 @@ export const VALUE_MAP: Dictionary = dictionary({
   ADJUSTMENT: 'تسوية',
   RECEIPT: 'استلام / قبض',
   PAYMENT: 'صرف / دفع',
-  EXPENSE: 'مصروفات',
   PRODUCTION: 'إنتاج',
 
   // States
@@ -37,7 +48,7 @@ export const VALUE_MAP: Dictionary = dictionary({
   CLOSED: 'مغلق',
   LOCKED: 'مقفل نهائياً',
   NEW: 'جديد',
-  RELEASED: 'مُصدر للتشغيل',
+  RELEASED: 'مطلق',
   IN_PROGRESS: 'قيد التنفيذ',
   PARTIALLY_COMPLETED: 'مكتمل جزئياً',
   COMPLETED: 'مكتمل',
@@ -80,15 +91,10 @@ export const VALUE_MAP: Dictionary = dictionary({
   CASH: 'نقدي',
   BANK: 'بنكي',
   BANK_TRANSFER: 'تحويل بنكي',
-  CHEQUE: 'شيك',
   ON_ACCOUNT: 'على الحساب',
   PAID_DIRECT: 'مدفوع مباشرة',
   DEBIT: 'مدين',
   CREDIT: 'دائن',
-  ASSET: 'أصول',
-  LIABILITY: 'التزامات',
-  EQUITY: 'حقوق ملكية',
-  REVENUE: 'إيرادات',
   BALANCE_SHEET: 'الميزانية العمومية',
   INCOME_STATEMENT: 'قائمة الدخل',
   CURRENT_ASSET: 'أصول متداولة',
@@ -118,15 +124,9 @@ export const VALUE_MAP: Dictionary = dictionary({
   CUSTOMER: 'عميل',
   SUPPLIER: 'مورد',
   LOCAL: 'محلي',
-  FOREIGN: 'أجنبي',
+  FOREIGN: 'خارجي',
   EXTERNAL: 'خارجي',
-  PRIVATE: 'قطاع خاص',
-  GOVERNMENT: 'قطاع حكومي',
-  RAW_MATERIAL: 'مادة خام',
-  'FINISHED_GOOD FINISHED_GOODS': 'منتج تام',
-  SEMI_FINISHED: 'منتج نصف مصنع',
-  PACKAGING: 'مواد تعبئة',
-  SERVICE: 'خدمة',
+  FINISHED_GOOD: 'منتج تام',
   'PIECE PCS': 'قطعة',
   KG: 'كيلوجرام',
   METER: 'متر',
@@ -144,25 +144,10 @@ export const VALUE_MAP: Dictionary = dictionary({
   SCRAP: 'هالك',
 
   // Staff and pay
-  FULL_TIME: 'دوام كامل',
-  PART_TIME: 'دوام جزئي',
-  TEMPORARY: 'مؤقت',
-  CONTRACT: 'بعقد',
-  PROBATION: 'تحت الاختبار',
-  ON_LEAVE: 'في إجازة',
   TERMINATED: 'منتهي الخدمة',
-  PRESENT: 'حاضر',
-  LATE: 'متأخر',
-  ABSENT: 'غائب',
-  EXCUSED: 'غياب بعذر',
-  HOLIDAY: 'عطلة رسمية',
-  WEEKEND: 'راحة أسبوعية',
   CHECK_IN_OUT: 'تسجيل مباشر',
   LEAVE_SYNC: 'من طلب إجازة',
   IMPORT_CONNECTOR: 'مستورد من جهاز الحضور',
-  ANNUAL_UPFRONT: 'سنوي مقدماً',
-  MONTHLY_ACCRUAL: 'استحقاق شهري',
-  NONE: 'بدون',
   EARNING: 'استحقاق',
   DEDUCTION: 'استقطاع',
   ALLOWANCE: 'بدل',

@@ -40,6 +40,11 @@ test('translates codes in any spelling', () => {
     [translateField('usr_5f0c9a1b'), 'معرف تقني موثق'],
     [translateField('toString'), 'بيانات إضافية'],
     [translateValue(' posted '), 'مرحّل'],
+    [translateValue('GOVERNMENT'), 'عملاء خارجيون'],
+    [translateValue('PROBATION'), 'تدريب'],
+    [translateValue('ABSENT'), 'غياب'],
+    [translateValue('NONE'), 'بدون رصيد مسبق'],
+    [translateValue('CHEQUE'), 'شيك بنكي'],
     [translateValue('شركة النيل'), 'شركة النيل'],
   ]
   for (const [said, wanted] of cases) assert.equal(said, wanted)

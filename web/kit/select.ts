@@ -6,6 +6,10 @@ export interface Choice {
   name: string
 }
 
+/** The choices of a table of names by value. */
+export const namedChoices = (names: Readonly<Record<string, string>>): Choice[] =>
+  Object.entries(names).map(([id, name]) => ({ id, name }))
+
 export interface SelectSettings {
   /** The value of the record, if it has one. */
   stored: string | number | null | undefined

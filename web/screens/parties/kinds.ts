@@ -1,4 +1,5 @@
 /** The fields, texts and rights in which the dialogs of customers and suppliers differ. */
+import { CUSTOMER_SECTORS } from '../../../core/choices.ts'
 import type { Party } from '../../../src/parties/kinds.ts'
 import type { AccountingMutation } from '../accounting/state.ts'
 import type { Side } from '../trade/sides.ts'
@@ -61,8 +62,8 @@ export const CUSTOMER: PartyDialogKind = {
     label: 'تصنيف العميل بدليل الحسابات',
     hint: 'سيتم تلقائياً توليد حساب فرعي باسم العميل ورقم متسلسل ضمن المجموعة المختارة.',
     choices: [
-      { id: 'PRIVATE', name: 'عملاء محليون', parent: '122000' },
-      { id: 'GOVERNMENT', name: 'عملاء خارجيون', parent: '122001' },
+      { id: 'PRIVATE', name: CUSTOMER_SECTORS.PRIVATE, parent: '122000' },
+      { id: 'GOVERNMENT', name: CUSTOMER_SECTORS.GOVERNMENT, parent: '122001' },
     ],
     abroad: ['GOVERNMENT', 'EXTERNAL', 'FOREIGN'],
   },

@@ -1,4 +1,5 @@
 /** The words for the codes of stock records, in lists, on paper and in workbooks. */
+import { ITEM_TYPE_NAMES } from '../../../core/choices.ts'
 import type { ListedDocument } from '../../../src/stock/documents/documents.ts'
 import { type Place, type Tone, type Words, wordFor } from '../../frame/index.ts'
 
@@ -31,11 +32,11 @@ export function stateText(words: Words, document: Reversible, place: Place): str
 }
 
 export const ITEM_TYPES = {
-  FINISHED_GOODS: { text: 'منتج تام', choice: 'منتج تام الصنع', tone: 'success' },
-  RAW_MATERIAL: { text: 'مادة خام', choice: 'مادة خام أولية', tone: 'warning' },
-  SEMI_FINISHED: { text: 'نصف مصنع', choice: 'نصف مصنع / وسيط تجميعي', tone: 'info' },
-  PACKAGING: { text: 'تعبئة وتغليف', choice: 'تعبئة وتغليف', tone: 'quiet' },
-  SERVICE: { text: 'خدمة', choice: 'خدمة / مصنعية تشغيل', tone: 'quiet' },
+  FINISHED_GOODS: { text: ITEM_TYPE_NAMES.FINISHED_GOODS, choice: 'منتج تام الصنع', tone: 'success' },
+  RAW_MATERIAL: { text: ITEM_TYPE_NAMES.RAW_MATERIAL, choice: 'مادة خام أولية', tone: 'warning' },
+  SEMI_FINISHED: { text: ITEM_TYPE_NAMES.SEMI_FINISHED, choice: 'نصف مصنع / وسيط تجميعي', tone: 'info' },
+  PACKAGING: { text: ITEM_TYPE_NAMES.PACKAGING, choice: 'تعبئة وتغليف', tone: 'quiet' },
+  SERVICE: { text: ITEM_TYPE_NAMES.SERVICE, choice: 'خدمة / مصنعية تشغيل', tone: 'quiet' },
 } as const satisfies Record<string, { text: string; choice: string; tone: Tone }>
 
 export const ITEM_TYPE_WORDS: Words = { ...ITEM_TYPES, other: ITEM_TYPES.FINISHED_GOODS }

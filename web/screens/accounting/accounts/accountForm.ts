@@ -1,5 +1,6 @@
 /** Dialogs for adding and editing accounts. */
-import type { Account, AccountType } from '../../../../src/ledger/chart/accounts.ts'
+import { ACCOUNT_TYPES } from '../../../../core/choices.ts'
+import type { Account } from '../../../../src/ledger/chart/accounts.ts'
 import {
   type Answer,
   approvalField,
@@ -9,6 +10,7 @@ import {
   type Html,
   html,
   inputField,
+  namedChoices,
   openForm,
   pickerField,
   selectField,
@@ -29,14 +31,6 @@ interface AccountFields {
   parent_id: string
   is_posting: boolean
 }
-
-const TYPES: readonly { id: AccountType; name: string }[] = [
-  { id: 'ASSET', name: 'أصول (Asset)' },
-  { id: 'LIABILITY', name: 'التزامات وخصوم (Liability)' },
-  { id: 'EQUITY', name: 'حقوق ملكية (Equity)' },
-  { id: 'REVENUE', name: 'إيرادات (Revenue)' },
-  { id: 'EXPENSE', name: 'مصروفات (Expense)' },
-]
 
 export async function openAddAccountModal(parentId?: string): Promise<void> {
   // If the accounts cannot be loaded, a new one can still be added without a parent.
@@ -119,7 +113,7 @@ function fields(account: Partial<Account>, asksForParent = false): Html {
       id: 'type',
       label: id ? 'النوع المالي' : 'النوع المالي الرئيسي',
       required: true,
-      options: selectOptions(TYPES, { stored: type }),
+      options: selectOptions(namedChoices(ACCOUNT_TYPES), { stored: type }),
     })}
     ${pickerField({
       id: 'parent_id',

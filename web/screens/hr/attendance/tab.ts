@@ -1,4 +1,5 @@
 /** The tab with the attendance records, their filters and totals. */
+import { ATTENDANCE_STATES } from '../../../../core/choices.ts'
 import { groupDigits } from '../../../../core/numbers.ts'
 import type { AttendanceFigures, ListedAttendance } from '../../../../src/hr/attendance/records.ts'
 import type { Master } from '../../../../src/hr/organisation/lists.ts'
@@ -32,13 +33,13 @@ import { employeePicker, loadPeople, type Person } from '../people.ts'
 import { sortAttendance } from './order.ts'
 
 const STATES: Record<string, [string, Tone]> = {
-  PRESENT: ['حضور منتظم', 'success'],
-  LATE: ['حضور متأخر', 'warning'],
-  ABSENT: ['غياب', 'danger'],
-  ON_LEAVE: ['في إجازة', 'info'],
-  WEEKEND: ['عطلة أسبوعية', 'warning'],
-  HOLIDAY: ['عطلة رسمية', 'info'],
-  EXCUSED: ['مأذون', 'warning'],
+  PRESENT: [ATTENDANCE_STATES.PRESENT, 'success'],
+  LATE: [ATTENDANCE_STATES.LATE, 'warning'],
+  ABSENT: [ATTENDANCE_STATES.ABSENT, 'danger'],
+  ON_LEAVE: [ATTENDANCE_STATES.ON_LEAVE, 'info'],
+  WEEKEND: [ATTENDANCE_STATES.WEEKEND, 'warning'],
+  HOLIDAY: [ATTENDANCE_STATES.HOLIDAY, 'info'],
+  EXCUSED: [ATTENDANCE_STATES.EXCUSED, 'warning'],
 }
 
 const SOURCES: Record<string, string> = {

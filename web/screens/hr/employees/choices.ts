@@ -1,22 +1,24 @@
 /** The options in the form of an employee. */
+import { EMPLOYMENT_TYPES } from '../../../../core/choices.ts'
 import type { Employee } from '../../../../src/hr/employees/employees.ts'
 import type { Master } from '../../../../src/hr/organisation/lists.ts'
 import type { WorkShift } from '../../../../src/hr/shifts/shifts.ts'
-import { type Choice, type Html, loadRows, type Picker, selectOptions } from '../../../kit/index.ts'
+import {
+  type Choice,
+  type Html,
+  loadRows,
+  namedChoices,
+  type Picker,
+  selectOptions,
+} from '../../../kit/index.ts'
 import { isActive } from '../lists.ts'
 import { employeePicker, type Person } from '../people.ts'
 
 /** The types that the server knows. Other types that are already stored are kept. */
-export const EMPLOYMENT_TYPES: readonly Choice[] = [
-  { id: 'FULL_TIME', name: 'دوام كامل (Full-time)' },
-  { id: 'PART_TIME', name: 'دوام جزئي (Part-time)' },
-  { id: 'CONTRACT', name: 'عقد مؤقت (Contract)' },
-  { id: 'PROBATION', name: 'تدريب (Internship)' },
-  { id: 'TEMPORARY', name: 'استشاري (Consultant)' },
-]
+export const EMPLOYMENT_CHOICES = namedChoices(EMPLOYMENT_TYPES)
 
 export const employmentText = (type: string | null): string =>
-  type ? (EMPLOYMENT_TYPES.find(({ id }) => id === type)?.name ?? type) : 'دوام كامل'
+  type ? (EMPLOYMENT_CHOICES.find(({ id }) => id === type)?.name ?? type) : 'دوام كامل'
 
 export const CONTRACT_TYPES: readonly Choice[] = [
   { id: 'محدد المدة', name: 'عقد محدد المدة' },

@@ -30,7 +30,7 @@ import { runProtected, staffChanged } from '../consent.ts'
 import { isActive } from '../lists.ts'
 import {
   CONTRACT_TYPES,
-  EMPLOYMENT_TYPES,
+  EMPLOYMENT_CHOICES,
   type Link,
   loadChoices,
   type Offered,
@@ -97,7 +97,7 @@ function contractFields(stored?: Employee): Html {
     inputField({ id, label, type: 'date', value: stored ? stored[id] : first })
   return section(
     stored ? '3. بيانات التعاقد والراتب والحالة' : '3. بيانات التعاقد والراتب',
-    html`${selectField({ id: 'employment_type', label: 'نوع التوظيف', options: selectOptions(EMPLOYMENT_TYPES, { stored: stored?.employment_type || 'FULL_TIME' }) })}
+    html`${selectField({ id: 'employment_type', label: 'نوع التوظيف', options: selectOptions(EMPLOYMENT_CHOICES, { stored: stored?.employment_type || 'FULL_TIME' }) })}
       ${selectField({ id: 'contract_type', label: 'نوع العقد', options: selectOptions(CONTRACT_TYPES, { stored: stored?.contract_type || 'محدد المدة' }) })}
       ${inputField({ id: 'basic_salary', label: `الراتب الأساسي الشهري (${getCurrencyLabelAr()})`, type: 'amount', required: true, value: (stored ? (stored.basic_salary ?? 0) : 6000).toFixed(getDecimalPlaces()) })}
       ${date('hire_date', 'تاريخ التعيين', today)}

@@ -1,4 +1,5 @@
 /** Dialogs for the leave types of a company. */
+import { LEAVE_ACCRUALS } from '../../../../core/choices.ts'
 import { numberOrZero } from '../../../../core/numbers.ts'
 import type { LeaveType } from '../../../../src/hr/leave/types.ts'
 import { actionButton, badge, callButton, promptManagerPassword } from '../../../frame/index.ts'
@@ -14,6 +15,7 @@ import {
   icon,
   inputField,
   modalHeader,
+  namedChoices,
   openForm,
   openModal,
   refused,
@@ -28,14 +30,10 @@ import { filters } from '../filters.ts'
 
 const PATH = 'tenant/leave-types'
 
-const METHODS = [
-  { id: 'ANNUAL_UPFRONT', name: 'سنوي مقدم' },
-  { id: 'MONTHLY_ACCRUAL', name: 'استحقاق شهري' },
-  { id: 'NONE', name: 'بدون رصيد مسبق' },
-]
+const METHODS = namedChoices(LEAVE_ACCRUALS)
 
 const methodText = (method: string): string =>
-  METHODS.find(({ id }) => id === method)?.name ?? 'بدون رصيد مسبق'
+  METHODS.find(({ id }) => id === method)?.name ?? LEAVE_ACCRUALS.NONE
 
 /** The system depends on these types, so they cannot be deleted. */
 const isBasic = ({ code }: Pick<LeaveType, 'code'>): boolean => ['LVT-001', 'ANNUAL'].includes(code)
