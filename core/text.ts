@@ -29,6 +29,9 @@ const LEFT_TO_RIGHT_MARK = '\u200E'
 /** The full stop of an abbreviation belongs to the name, even at the end of an Arabic text: "شركة Nile Co." */
 const ABBREVIATION = /\b(?:Co|Corp|Inc|Ltd|Bros|Est|(?:[A-Z]\.)+[A-Z])\.(?![\w\u200E])/g
 
+/** A number that belongs to the Latin word after it, even in an Arabic text: "7-Eleven - فرع 19" */
+const NUMBERED_NAME = /(?<![\w\u200E./-])\d+[-/](?=[A-Za-z])/g
+
 /** A Latin name that starts with a digit or ends with a sign, such as "7-Eleven" or "Yahoo!" */
 const LATIN_NAME = /^(?:\d+[-/]|[A-Za-z].*[.!)]$)/
 
@@ -39,7 +42,9 @@ const LATIN_NAME = /^(?:\d+[-/]|[A-Za-z].*[.!)]$)/
 export function keepLatinNames(text: string): string {
   if (!/[A-Za-z]/.test(text)) return text
   if (LATIN_NAME.test(text) && !hasArabicLetter(text)) return LEFT_TO_RIGHT_MARK + text + LEFT_TO_RIGHT_MARK
-  return text.replace(ABBREVIATION, `$&${LEFT_TO_RIGHT_MARK}`)
+  return text
+    .replace(NUMBERED_NAME, `${LEFT_TO_RIGHT_MARK}$&`)
+    .replace(ABBREVIATION, `$&${LEFT_TO_RIGHT_MARK}`)
 }
 
 /** A text with Arabic letters reads from right to left, even if its first letter is Latin. */

@@ -126,7 +126,7 @@ export function focusFirst(box: HTMLElement): void {
   const candidates = tabStops(box)
   const first =
     candidates.find((element) => element.autofocus) ??
-    candidates.find((element) => element.matches('input, select, textarea')) ??
+    candidates.find((element) => element.matches('input:not([readonly]), select, textarea')) ??
     candidates.find((element) => element.matches('.modal-footer *')) ??
     box
   first.focus()

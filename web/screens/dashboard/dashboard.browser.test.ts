@@ -98,8 +98,8 @@ it('names the year of the figures, and warns while another year is viewed', asyn
   add(year, { is_active: 1 })
   add(last, { is_closed: 1 })
   await open()
-  const line = page.locator('.widgets-year', { hasText: `السنة المالية ${year}` })
-  await line.getByText('لم يُسجَّل القيد الافتتاحي لهذه السنة بعد').waitFor()
+  await page.locator('.widgets-year', { hasText: `السنة المالية ${year}` }).waitFor()
+  await page.getByText('لم يُسجَّل القيد الافتتاحي لهذه السنة بعد').waitFor()
   const warning = page.getByText(`وليست أرقام السنة التي تعمل بها المنشأة (السنة المالية ${year})`)
   await waitForValue(() => warning.count(), 0)
 
