@@ -1,6 +1,7 @@
 import { round, safeAdd } from '../../../core/numbers.ts'
 import { readAccounts } from '../chart/accountList.ts'
 import type { Account } from '../chart/accounts.ts'
+import type { FiscalYear } from '../fiscal/context.ts'
 import { accountHolders, membersByParent, type RollupMembers } from './rollups.ts'
 import { type Movement, movementsIn, type ReportFilters, type ReportScope, reportScope } from './scope.ts'
 import { normalBalance, normalSide } from './writer.ts'
@@ -48,6 +49,8 @@ export interface TrialBalanceResult {
   totalEndingDebit: number
   totalEndingCredit: number
   isBalanced: boolean
+  /** Null if the figures cover all years. */
+  year: Pick<FiscalYear, 'name' | 'start_date' | 'end_date'> | null
   filters: { dateFrom: string | null; dateTo: string | null }
 }
 
@@ -80,6 +83,7 @@ export function getTrialBalance(companyId: string, filters: ReportFilters = {}):
     totalCredit: totals.totalEndingCredit,
     ...totals,
     isBalanced: sum('ending_debit') === sum('ending_credit') && sum('period_debit') === sum('period_credit'),
+    year: scope.year ?? null,
     filters: { dateFrom: scope.dateFrom, dateTo: scope.dateTo },
   }
 }

@@ -173,6 +173,8 @@ export async function getWarehouseMovementReport(companyId: string, filters: Mov
     product: product
       ? { id: product.id, name: product.name, sku: product.sku, cost_price: product.cost_price }
       : null,
+    /** Null if the figures cover all years. */
+    year: year ? { name: year.name, start_date: year.start_date, end_date: year.end_date } : null,
     filters: {
       warehouseId: filters.warehouseId || 'ALL',
       productId: product?.id ?? null,

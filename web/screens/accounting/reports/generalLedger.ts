@@ -32,6 +32,7 @@ import {
   statusCard,
 } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
+import { daysOutsideYear, outsideYearNotice } from '../../fiscal/outsideYear.ts'
 import { accountOption, accountRank } from '../accountSearch.ts'
 import {
   amountCell,
@@ -89,10 +90,13 @@ export async function renderGeneralLedgerTab(view: HTMLElement, targetAccountId?
 }
 
 function draw(view: HTMLElement, data: GeneralLedgerResult, state: LedgerState): void {
+  const dated = { year: data.year, ...data.filters }
+  const hasFigures = hasAccount(data) && daysOutsideYear(dated) !== 'all'
   render(
     view,
     html`${returnBanner(erpModules._glReturnContext)}
-      ${hasAccount(data) && summary(data)}
+      ${hasAccount(data) && outsideYearNotice(dated)}
+      ${hasFigures && summary(data)}
       <section class="card list">
         <form role="search" ${act('submit', filterGeneralLedger)}>
           <div class="toolbar">
@@ -115,14 +119,15 @@ function draw(view: HTMLElement, data: GeneralLedgerResult, state: LedgerState):
             <button type="button" class="btn btn-quiet" ${act('click', resetGeneralLedgerFilter)}>إلغاء الفلترة</button>
           </div>
         </form>
-        ${hasAccount(data) ? html`<div class="table-wrap"></div>` : invitation()}
+        ${hasFigures && html`<div class="table-wrap"></div>`}
+        ${!hasAccount(data) && invitation()}
       </section>`,
   )
   const field = view.querySelector('#gl-account') as HTMLInputElement
   const typed = field.matches('.picker-input') && !field.validity.valid ? field.value : ''
   const input = placePicker(field.closest<HTMLElement>('.picker') ?? field, data)
   if (typed) resumeSearch(input, typed)
-  if (hasAccount(data)) drawTable(view.querySelector('.table-wrap') as Element, data)
+  if (hasFigures) drawTable(view.querySelector('.table-wrap') as Element, data)
 }
 
 const hasAccount = (data: GeneralLedgerResult | null | undefined): data is AccountLedger =>

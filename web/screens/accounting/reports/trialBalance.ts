@@ -27,6 +27,7 @@ import {
 } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
 import { session } from '../../../shell/session.ts'
+import { daysOutsideYear, outsideYearNotice } from '../../fiscal/outsideYear.ts'
 import { amountCell, dateRange, periodFields, queryOf, readPeriod } from './parts.ts'
 
 type ViewMode = '6col' | '2col'
@@ -118,9 +119,12 @@ function currentState(): TrialBalanceState {
 function draw(view: HTMLElement, data: TrialBalanceResult): void {
   const { viewMode, ...period } = currentState()
   const { columns } = VIEWS[viewMode]
+  const dated = { year: data.year, ...data.filters }
+  const hasFigures = daysOutsideYear(dated) !== 'all'
   render(
     view,
-    html`${verdict(data, viewMode)}
+    html`${outsideYearNotice(dated)}
+      ${hasFigures && verdict(data, viewMode)}
       <section class="card list">
         <form class="toolbar" role="search" ${act('submit', filterTrialBalance)}>
           <span class="text-soft">الفترة الزمنية:</span>
@@ -135,9 +139,10 @@ function draw(view: HTMLElement, data: TrialBalanceResult): void {
             ${toolButton(REFRESH_TOOL, callOnClick('triggerGlobalRefresh'))}
           </div>
         </form>
-        <div class="table-wrap"></div>
+        ${hasFigures && html`<div class="table-wrap"></div>`}
       </section>`,
   )
+  if (!hasFigures) return
   const drawRow = (row: TrialBalanceRow) => balanceRow(row, columns)
   renderTable(view.querySelector('.table-wrap') as Element, {
     rows: data.rows,

@@ -14,7 +14,16 @@ import {
   render,
   selectOptions,
 } from '../../../kit/index.ts'
-import { type Coded, type Filters, type ListedProduct, type Lists, type Report, state } from './state.ts'
+import { type EffectiveFiscalYear, session } from '../../../shell/session.ts'
+import {
+  type Coded,
+  type Filters,
+  type ListedProduct,
+  type Lists,
+  type Report,
+  state,
+  type Year,
+} from './state.ts'
 
 const choicesOf = (list: readonly Coded[]): Choice[] => list.map(({ code, name }) => ({ id: code, name }))
 
@@ -55,6 +64,13 @@ export function adoptLists(offered: Partial<Lists> | null | undefined): void {
   const isOffered = lists.products.some(({ id }) => String(id) === filters.productId)
   if (Array.isArray(offered?.products) && !isOffered) filters.productId = ''
   drawLists()
+}
+
+/** The fiscal year that the reports are limited to, or nothing if they cover all. */
+export function shownYear(): Year | EffectiveFiscalYear | null | undefined {
+  const { fiscalYearId } = state.filters
+  if (!fiscalYearId) return session.currentEffectiveFiscalYear
+  return state.lists.fiscalYears.find(({ id }) => id === fiscalYearId)
 }
 
 const PRODUCT_FIELD = 'mfg-filter-prod'

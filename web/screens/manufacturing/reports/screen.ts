@@ -17,8 +17,9 @@ import {
   tieRequestsTo,
 } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
+import { outsideYearNotice } from '../../fiscal/outsideYear.ts'
 import { renderReportTable, renderSummaryKpis } from './drawing.ts'
-import { drawLists, filterBar, placeProductPicker, readProductChoice } from './filters.ts'
+import { drawLists, filterBar, placeProductPicker, readProductChoice, shownYear } from './filters.ts'
 import { loadCatalog, loadLists, loadReport } from './loading.ts'
 import { exportExcel, printReport } from './output.ts'
 import { type Filters, type Report, resetState, state } from './state.ts'
@@ -157,7 +158,8 @@ function drawReport(
   const rule = calculationRule || rulesNotice
   render(
     content,
-    html`${rule && notice('info', 'info', html`<b>قاعدة الاحتساب المحاسبي:</b> ${isolatePercentTerms(rule)}`)}
+    html`${outsideYearNotice({ ...state.filters, year: shownYear() })}
+      ${rule && notice('info', 'info', html`<b>قاعدة الاحتساب المحاسبي:</b> ${isolatePercentTerms(rule)}`)}
       ${view && renderSummaryKpis(view, summary ?? {})}
       <section class="card">${rows?.length ? html`<div class="table-wrap table-container"></div>` : emptyCard()}</section>`,
   )

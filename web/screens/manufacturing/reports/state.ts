@@ -30,8 +30,10 @@ export type ListedProduct = Pick<
 /** A product category or an order status. */
 export type Coded = Record<'code' | 'name', string>
 
+export type Year = Choice & Pick<ReportFilterOptions['fiscalYears'][number], 'start_date' | 'end_date'>
+
 export interface Lists {
-  fiscalYears: Choice[]
+  fiscalYears: Year[]
   warehouses: Choice[]
   products: ListedProduct[]
   categories: Coded[]

@@ -4,6 +4,7 @@ import { numberOrZero } from '../../../../core/numbers.ts'
 import type { GeneralLedgerResult, GeneralLedgerRow } from '../../../../src/ledger/journal/generalLedger.ts'
 import { getDecimalPlaces, moneyText } from '../../../engines/index.ts'
 import { roundDec, type Tone } from '../../../frame/index.ts'
+import { daysOutsideYear } from '../../fiscal/outsideYear.ts'
 
 export type PartnerType = 'CUSTOMER' | 'SUPPLIER' | 'EMPLOYEE' | 'CUSTOMER_ADVANCE'
 
@@ -90,24 +91,6 @@ export const PARTNERS: Record<PartnerType, KindTexts> = {
     classification: 'خصوم متداولة — دفعات مقدمة من العملاء (233001)',
     missingName: 'العميل',
   },
-}
-
-/** How many of the requested days lie outside the fiscal year of the statement. */
-export function daysOutsideYear({ year, dateFrom, dateTo }: Statement): 'all' | 'some' | 'none' {
-  if (!year) return 'none'
-  const { start_date: first, end_date: last } = year
-  if (dateFrom > last || (dateTo && dateTo < first)) return 'all'
-  return (dateFrom && dateFrom < first) || dateTo > last ? 'some' : 'none'
-}
-
-/** A warning about these days, or an empty text. */
-export function outsideYearWarning(statement: Statement): string {
-  const year = `السنة المالية المعروضة (${statement.year?.name})`
-  return {
-    all: `هذه الأيام تقع في سنة مالية أخرى، والكشف لا يشمل إلا ${year}. اعرض السنة التي تقع فيها هذه الأيام لترى حركاتها ورصيدها.`,
-    some: `بعض هذه الأيام يقع في سنة مالية أخرى، والكشف لا يشمل إلا ${year}.`,
-    none: '',
-  }[daysOutsideYear(statement)]
 }
 
 /**

@@ -28,12 +28,11 @@ import { erpModules } from '../../../shell/modules.ts'
 import { currentScreen } from '../../../shell/routes.ts'
 import { withRight } from '../../../shell/session.ts'
 import { amountCell, queryOf } from '../../accounting/reports/parts.ts'
+import { daysOutsideYear, outsideYearWarning } from '../../fiscal/outsideYear.ts'
 import {
-  daysOutsideYear,
   describeBalance,
   memoOf,
   notCarriedOverWarning,
-  outsideYearWarning,
   PARTNERS,
   type PartnerType,
   type Statement,

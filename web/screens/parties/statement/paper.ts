@@ -17,15 +17,8 @@ import { yearTitle } from '../../../shell/fiscalYear.ts'
 import { erpModules } from '../../../shell/modules.ts'
 import { session } from '../../../shell/session.ts'
 import { amountOrDash } from '../../accounting/reports/parts.ts'
-import {
-  daysOutsideYear,
-  describeBalance,
-  memoOf,
-  notCarriedOverWarning,
-  outsideYearWarning,
-  PARTNERS,
-  type Statement,
-} from './account.ts'
+import { daysOutsideYear, outsideYearWarning } from '../../fiscal/outsideYear.ts'
+import { describeBalance, memoOf, notCarriedOverWarning, PARTNERS, type Statement } from './account.ts'
 
 async function printPartnerAccountActivity(): Promise<void> {
   const statement = erpModules._currentActivityReportData

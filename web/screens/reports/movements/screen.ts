@@ -39,6 +39,7 @@ import {
 import { erpModules } from '../../../shell/modules.ts'
 import { hasPermission } from '../../../shell/session.ts'
 import { periodFields, queryOf, readPeriod } from '../../accounting/reports/parts.ts'
+import { daysOutsideYear, outsideYearNotice } from '../../fiscal/outsideYear.ts'
 import { productOption } from '../../stock/productOption.ts'
 import { findNewProduct } from '../../stock/scans.ts'
 import { type Movement, type MovementReport, movementCells, TITLE } from './report.ts'
@@ -96,9 +97,10 @@ const showFailure = (view: HTMLElement, failure: Failure): void =>
 const isDrawn = (view: HTMLElement): boolean => view.querySelector('#movement-warehouse') !== null
 
 function draw(view: HTMLElement, report: MovementReport, warehouses: readonly WarehouseAnswer[]): void {
+  const dated = { year: report.year, ...report.filters }
   render(
     view,
-    html`${verdict(report)} ${figures(report)}
+    html`${verdict(report)} ${outsideYearNotice(dated)} ${daysOutsideYear(dated) !== 'all' && figures(report)}
       <section class="card list">
         <form role="search" ${act('submit', applyFilters)}>
           <div class="toolbar">

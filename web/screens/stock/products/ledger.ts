@@ -31,6 +31,7 @@ import {
 import { erpModules } from '../../../shell/modules.ts'
 import { session } from '../../../shell/session.ts'
 import { queryOf } from '../../accounting/reports/parts.ts'
+import { daysOutsideYear, outsideYearNotice } from '../../fiscal/outsideYear.ts'
 
 type Ledger = Awaited<ReturnType<typeof getProductLedger>>
 type Movement = Ledger['movements'][number]
@@ -94,7 +95,8 @@ async function openProductLedgerModal(productId: string, filters: LedgerFilters 
 const unitOf = ({ product }: ShownLedger, none: string): string => product.unit_label || product.unit || none
 
 function show(ledger: ShownLedger): void {
-  const { product, movements } = ledger
+  const { product, movements, fiscalYear: year, asked } = ledger
+  const dated = { year, dateFrom: asked.startDate, dateTo: asked.endDate }
   void openModal(
     html`${modalHeader({
       title: `سجل حركة الصنف: ${product.name} (${product.sku ?? ''})`,
@@ -103,7 +105,8 @@ function show(ledger: ShownLedger): void {
     })}
       <div class="modal-body">
         ${filterBar(ledger)}
-        ${cards(ledger)}
+        ${outsideYearNotice(dated)}
+        ${daysOutsideYear(dated) !== 'all' && cards(ledger)}
         <div class="toolbar">
           <input type="search" class="input" id="ledger-search" autocomplete="off" aria-label="بحث في الحركات"
             placeholder="ابحث برقم المستند، نوع الحركة، أو الطرف المرتبط..." ${act('input', filterLedgerRows)}>
