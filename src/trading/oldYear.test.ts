@@ -202,6 +202,9 @@ describe('a mistake leaves no trace once it is undone', () => {
     return { held, cost: getProduct(COMPANY, productId)?.cost_price, booked }
   }
 
+  const activate = (name: string) =>
+    makeActive(COMPANY, fiscalYears(COMPANY).find((year) => year.name === name)?.id as string)
+
   const trade = (product_id: string, side: TradeSide, invoice_date: string, quantity: number, price = 10) =>
     createInvoice(ctx, side, {
       auto_post: true,
@@ -275,6 +278,120 @@ describe('a mistake leaves no trace once it is undone', () => {
     assert.deepEqual(heldAfterReceipt('2025-12-28 10:00:00'), [0, 19], 'the opening of the new year')
   })
 
+  it('in both years if the new one has opened with its goods, else only in its own', () => {
+    /** Positive quantities are bought, and negative ones sold. */
+    const add =
+      (quantity: number, date = '2025-12-10') =>
+      (productId: string) => {
+        activate('2025')
+        const [side, price] = quantity > 0 ? ([purchases, 10] as const) : ([sales, 30] as const)
+        const { id } = trade(productId, side, date, Math.abs(quantity), price)
+        activate('2026')
+        return () => voidInvoice(ctx, side, id, '')
+      }
+    const receive =
+      (quantity: number, date = '2026-01-01') =>
+      (productId: string) =>
+        move(productId, 'RECEIPT', date, quantity)
+    const late = add(5, '2025-12-28')
+    type Step = (productId: string) => unknown
+    /**
+     * 50 pieces were bought. What happens before and after a wrong invoice is written, and how many pieces each year has
+     * once it is voided.
+     */
+    const cases: Readonly<Record<string, [wrong: number, before: Step[], after: Step[], held: number[]]>> = {
+      'opened with them': [20, [], [receive(70)], [50, 70]],
+      'opened with a sale': [-20, [], [receive(30)], [50, 30]],
+      'a late invoice since': [20, [], [receive(70), late], [50, 75]],
+      'a late invoice and a delivery since': [
+        20,
+        [],
+        [receive(70), receive(8, '2026-01-10'), late],
+        [58, 75],
+      ],
+      'more received on the same day': [-20, [], [receive(30), receive(3)], [53, 30]],
+      'received on two days, one missing': [20, [], [receive(40), receive(29, '2026-01-02')], [49, 70]],
+      'counted without them': [20, [], [receive(48)], [48, 50]],
+      'counted without a sale': [-20, [], [receive(48)], [48, 50]],
+      'opened before': [20, [receive(48)], [receive(21, '2026-02-01')], [69, 50]],
+    }
+    for (const [name, [wrong, before, after, held]] of Object.entries(cases)) {
+      const { held: found } = outcomeOf((productId) => {
+        for (const step of before) step(productId)
+        const undo = add(wrong)(productId)
+        for (const step of after) step(productId)
+        undo()
+      }, 50)
+      assert.deepEqual(found, held, name)
+    }
+  })
+
+  it('on the day that the user chooses if the quantities do not tell which years contain it', () => {
+    const day = '2025-12-10'
+    type Undo = (date?: string) => unknown
+    const tradeWrongly = (side: TradeSide) => (productId: string) => {
+      const { id } = trade(productId, side, day, 20, 30)
+      return (date?: string) => voidInvoice(ctx, side, id, '', { date })
+    }
+    const receiveWrongly = (productId: string) => {
+      const id = move(productId, 'RECEIPT', day, 20)
+      return (date?: string) => reverseDocument(ctx, id, '', { date })
+    }
+    const returnWrongly = (productId: string) => {
+      const { id, lines } = trade(productId, sales, '2025-12-05', 20, 30)
+      const returned = createReturn(ctx, sales, {
+        original_invoice_id: id,
+        return_date: day,
+        post_now: true,
+        refund_method: 'CASH',
+        lines: [{ original_line_id: lines[0]?.id, loose_quantity: 20 }],
+      })
+      return (date?: string) => cancelReturn(ctx, sales, returned.id, '', { date })
+    }
+    /** 50 pieces were bought. How many the new year has received, and how many each year has after either choice. */
+    const cases: [
+      write: (productId: string) => Undo,
+      received: number,
+      today: number[],
+      inOwnYear: number[],
+    ][] = [
+      [tradeWrongly(purchases), 60, [40, 70], [60, 50]],
+      [tradeWrongly(purchases), 100, [80, 70], [100, 50]],
+      [tradeWrongly(sales), 40, [60, 30], [40, 50]],
+      [receiveWrongly, 60, [40, 70], [60, 50]],
+      [returnWrongly, 40, [20, 50], [40, 30]],
+    ]
+    for (const [write, received, today, inOwnYear] of cases)
+      for (const [date, held] of [
+        [ctx.clientLocalDate, today],
+        ['2025-12-31', inOwnYear],
+        [day, inOwnYear],
+      ] as const) {
+        const { held: found } = outcomeOf((productId) => {
+          activate('2025')
+          const undo = write(productId)
+          activate('2026')
+          move(productId, 'RECEIPT', '2026-01-01', received)
+          assert.throws(undo, /ألغه بتاريخ 2025-12-31 إن كانت لا تشمله، أو بتاريخ 2026-03-15 إن كانت تشمله/)
+          assert.throws(() => undo('2025-12-09'), /لا يمكن أن يسبق تاريخ المستند/)
+          undo(date)
+        }, 50)
+        assert.deepEqual(found, held, `${write.name} ${date}`)
+      }
+  })
+
+  it('unless its goods have left in the previous year', () => {
+    const { held } = outcomeOf((productId) => {
+      activate('2025')
+      const { id } = trade(productId, purchases, '2025-12-20', 10)
+      trade(productId, sales, '2025-12-21', 10)
+      activate('2026')
+      const items = [{ product_id: productId, quantity: 4, unit_cost: 10, tax_rate: 0 }]
+      assert.throws(() => updateInvoice(ctx, purchases, id, { items }), /غير كافٍ لإتمام العملية \(ينقص: 6\)/)
+    }, 0)
+    assert.deepEqual(held, [0, 0])
+  })
+
   it('if too much of a purchase of the previous year was returned', () => {
     const [right, corrected] = [[1], [19, 1]].map((quantities) =>
       outcomeOf((productId) => {
@@ -299,10 +416,9 @@ describe('a mistake leaves no trace once it is undone', () => {
   it('if it was a purchase before goods sold in the previous year came back', () => {
     const [right, corrected] = [false, true].map((isMistaken) =>
       outcomeOf((productId) => {
-        const yearOf = (name: string) => fiscalYears(COMPANY).find((year) => year.name === name)?.id as string
-        makeActive(COMPANY, yearOf('2025'))
+        activate('2025')
         const { id, lines } = trade(productId, sales, '2025-12-21', 100, 20)
-        makeActive(COMPANY, yearOf('2026'))
+        activate('2026')
         if (isMistaken) voidInvoice(ctx, purchases, trade(productId, purchases, '2026-01-05', 20, 70).id, '')
         createReturn(ctx, sales, {
           original_invoice_id: id,

@@ -69,8 +69,9 @@ function invoiceRows(side: TradeSide): Route[] {
       can(`${permission}.cancel`),
       endpoint(
         (ctx) => {
-          const { reason, voidPayment, paymentVoidDate } = ctx.body
-          return voidInvoice(ctx, side, decodedId(ctx), reason, Boolean(voidPayment), paymentVoidDate)
+          const { reason, date, voidPayment, paymentVoidDate } = ctx.body
+          const isPaymentVoid = Boolean(voidPayment)
+          return voidInvoice(ctx, side, decodedId(ctx), reason, { date, isPaymentVoid, paymentVoidDate })
         },
         {
           message: `تم إلغاء فاتورة ال${word} بنجاح.`,
@@ -141,7 +142,7 @@ function returnRows(side: TradeSide): Route[] {
       'POST',
       `${path}/:id/(void|cancel)/?`,
       can(`${permission}.cancel`),
-      endpoint((ctx) => cancelReturn(ctx, side, ctx.params.id, ctx.body.reason), {
+      endpoint((ctx) => cancelReturn(ctx, side, ctx.params.id, ctx.body.reason, { date: ctx.body.date }), {
         message: ({ journal_entry_id }) =>
           `تم إلغاء مردود ال${word}${journal_entry_id ? ' وعكس القيود والمخزون' : ''} بنجاح.`,
       }),

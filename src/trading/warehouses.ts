@@ -1,9 +1,10 @@
 import { textOf } from '../../core/text.ts'
 import { db } from '../db/connections.ts'
-import { requireOwned } from '../db/owned.ts'
+import { findOwned, requireOwned } from '../db/owned.ts'
 import type { Account } from '../ledger/chart/accounts.ts'
 import { ensureInventoryPostingAccount } from '../ledger/chart/guaranteed.ts'
 import { ensureWarehouseSubaccount } from '../ledger/chart/linked.ts'
+import { lastMoveOf } from '../stock/days.ts'
 import { addRemedyToShortage, shortage } from '../stock/leftBehind.ts'
 import { allowsNegativeStock } from '../stock/negativeStock.ts'
 import { MISSING_PRODUCT, requireProduct } from '../stock/products/products.ts'
@@ -30,20 +31,26 @@ export function resolveWarehouse(companyId: string, wanted?: unknown): Warehouse
 }
 
 /**
- * Refuses to undo a document if its goods have already left. Each line was checked on its own before; this checks the
- * result of all of them.
+ * Refuses to undo a document if its goods have already left, in the year in which it was undone. Each line was checked on
+ * its own before; this checks the result of all of them.
  */
 export function assertNothingMissing(
   companyId: string,
-  productId: string,
-  warehouseId?: string | null,
+  documentId: string,
+  { productId, warehouseId }: { productId: string; warehouseId?: string | null },
 ): void {
-  const left = availableStock(companyId, { productId, warehouseId })
+  const undone = findOwned<{ fiscal_year_id: string | null }>(
+    'stock_moves',
+    companyId,
+    lastMoveOf(companyId, documentId, { productId }),
+  )
+  const goods = { productId, warehouseId, fiscalYearId: undone?.fiscal_year_id }
+  const left = availableStock(companyId, goods)
   if (left >= 0 || allowsNegativeStock(companyId, 'stockMove')) return
   const { name } = requireProduct(companyId, productId, MISSING_PRODUCT)
   throw shortage(
     companyId,
-    { productId, warehouseId },
+    goods,
     `الرصيد المتاح من الصنف (${name}) غير كافٍ لإتمام العملية (ينقص: ${-left}).`,
   )
 }

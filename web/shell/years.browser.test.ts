@@ -63,7 +63,6 @@ it('open pages follow the company to a closed year, back, and to another active 
 const WRITERS = [
   'openAddCustomerReceiptModal',
   'openAddSupplierPaymentModal',
-  'openVoidPaymentModal',
   'openEditSalesInvoiceModal',
   'openEditPurchaseInvoiceModal',
   'openCorrectSalesReturnModal',

@@ -3,7 +3,7 @@ import type { Ctx } from '../../http/context.ts'
 import { businessDate } from '../../http/dates.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { hasOpeningEntry } from '../journal/queries.ts'
-import { fiscalYears, getEffectiveFiscalYear } from './context.ts'
+import { type FiscalYear, fiscalYears, getEffectiveFiscalYear } from './context.ts'
 import { nearestDayInYears } from './missingYear.ts'
 import { isBroughtForward } from './openingFigures.ts'
 import { periodsOfYear } from './periods.ts'
@@ -38,23 +38,26 @@ interface UndoneDocument {
 }
 
 /**
- * The day that the user has chosen for cancelling a voucher, if any. Its month must be open. A later year cannot take the
- * voucher back if its opening balances were entered before the voucher, because these do not contain it.
+ * The day that the user has chosen for cancelling a document, if any. A later year cannot take the document back if its
+ * opening balances were entered before the document, because these do not contain it.
  */
 export function chosenCancellationDay(
   ctx: Ctx,
   { id, date }: UndoneDocument,
   sent: unknown,
+  kind: GateKind = 'VOUCHER_CANCELLATION',
 ): string | undefined {
   const day = businessDate(sent)
   if (!day) return undefined
-  assertOpenFor(ctx, 'VOUCHER_CANCELLATION', day)
-  const own = fiscalYears(ctx.companyId).find((year) => contains(year, date))
+  if (day < date) throw new Refusal(`تاريخ الإلغاء (${day}) لا يمكن أن يسبق تاريخ المستند (${date}).`)
+  const years = fiscalYears(ctx.companyId)
+  assertOpenFor(ctx, kind, day, { fiscalYearId: years.find((year) => contains(year, day))?.id })
+  const own = years.find((year) => contains(year, date))
   if (!own || own.is_closed || day <= own.end_date) return day
   const since = { start_date: addDays(own.end_date, 1), end_date: day }
-  if (hasOpeningEntry(ctx.companyId, since) && !isBroughtForward(own, id))
+  if (hasOpeningEntry(ctx.companyId, since) && isBroughtForward(own, id) === false)
     throw new Refusal(
-      `سُجلت الأرصدة الافتتاحية قبل هذا السند فلا تشمله. يرجى إلغاؤه في سنته، بتاريخ لا يتجاوز ${own.end_date}.`,
+      `سُجلت الأرصدة الافتتاحية قبل هذا المستند فلا تشمله. يرجى إلغاؤه في سنته، بتاريخ لا يتجاوز ${own.end_date}.`,
     )
   return day
 }
@@ -85,17 +88,26 @@ export function cancellationDay(
     const isReported = periodsOfYear(own.id).some(
       ({ status, start_date, end_date }) => status !== 'OPEN' && end_date >= date && start_date <= later,
     )
-    const isAlreadyCounted =
-      (later > date && (isReported || isCounted?.(later))) ||
-      (isOfEarlierYear && !isReplacedInYear && isBroughtForward(own, id))
-    if (!isAlreadyCounted && isOpen(date)) return date
+    const isAlreadyCounted = later > date && (isReported || isCounted?.(later))
+    const isInNextYear = () => isOfEarlierYear && !isReplacedInYear && isSurelyBroughtForward(ctx, own, id)
+    if (!isAlreadyCounted && isOpen(date) && !isInNextYear()) return date
     if (isReplacedInYear && isOpen(later)) return later
   }
   if (isOfEarlierYear && isReplacedInYear) {
     assertOpenFor(ctx, kind ?? 'ENTRY_REVERSAL', own.end_date)
     return own.end_date
   }
-  return isOfEarlierYear && !isBroughtForward(own, id) && isOpen(own.end_date)
+  return isOfEarlierYear && isOpen(own.end_date) && !isSurelyBroughtForward(ctx, own, id)
     ? own.end_date
     : defaultCancellationDay(ctx, date, kind)
+}
+
+/** Whether a later year contains the document. If the program can't know, the user has to choose the day. */
+function isSurelyBroughtForward({ companyId, clientLocalDate }: Ctx, own: FiscalYear, id: string): boolean {
+  const isContained = isBroughtForward(own, id)
+  if (isContained !== undefined) return isContained
+  const today = nearestDayInYears(companyId, clientLocalDate)
+  throw new Refusal(
+    `لا يتضح إن كانت الأرصدة الافتتاحية للسنة التالية تشمل هذا المستند. ألغه بتاريخ ${own.end_date} إن كانت لا تشمله، أو بتاريخ ${today} إن كانت تشمله.`,
+  )
 }

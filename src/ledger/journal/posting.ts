@@ -7,7 +7,7 @@ import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { kindOfEntry } from '../documentKinds.ts'
 import { cancellationDay, chosenCancellationDay } from '../fiscal/cancellationDay.ts'
-import { assertOpenFor } from '../fiscal/postingGate.ts'
+import { assertOpenFor, type GateKind } from '../fiscal/postingGate.ts'
 import { auditActionOf, auditEntry, authorOf } from './audit.ts'
 import { postedAs, validateDate } from './checks.ts'
 import { MISSING_ENTRY } from './entries.ts'
@@ -61,6 +61,13 @@ function assertCanPost(ctx: Ctx, entry: JournalEntry): void {
   })
 }
 
+interface ReversalOptions {
+  date?: string
+  internal?: InternalApproval
+  /** What must be open on the day. */
+  gate?: GateKind
+}
+
 /**
  * Reverses a posted entry with one that has debit and credit exchanged. This is the only way to undo a posted
  * entry. Documents that reverse their own entry pass the `internal` approval that they already have.
@@ -69,7 +76,7 @@ export function reverseJournalEntry(
   ctx: Ctx,
   id: string,
   reason?: string,
-  { date, internal }: { date?: string; internal?: InternalApproval } = {},
+  { date, internal, gate = 'ENTRY_REVERSAL' }: ReversalOptions = {},
 ): ReversedEntry {
   const { companyId } = ctx
   const entry = findOwned<JournalEntry>('journal_entries', companyId, id)
@@ -77,7 +84,7 @@ export function reverseJournalEntry(
   // Expenses are vouchers that are cancelled here.
   if (entry && kindOfEntry(entry.reference_type)?.undoneBy === 'JOURNAL')
     chosenCancellationDay(ctx, entry, date)
-  assertOpenFor(ctx, 'ENTRY_REVERSAL', day)
+  assertOpenFor(ctx, gate, day)
   const act = { action: 'REVERSE_JOURNAL_ENTRY', entityType: 'JournalEntry', entityId: id }
   const { managerUser } = requireApproval(ctx, act, internal)
   if (!entry) throw new Refusal(MISSING_ENTRY)

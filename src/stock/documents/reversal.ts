@@ -5,7 +5,7 @@ import { findOwned } from '../../db/owned.ts'
 import { updateRow } from '../../db/rows.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
-import { cancellationDay } from '../../ledger/fiscal/cancellationDay.ts'
+import { cancellationDay, chosenCancellationDay } from '../../ledger/fiscal/cancellationDay.ts'
 import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
 import { type JournalEntry, mirrorEntry } from '../../ledger/journal/writer.ts'
 import { lastMoveOf, positionOfReversal } from '../days.ts'
@@ -40,13 +40,14 @@ const remedyFor = ({ company_id, id }: WarehouseDocument): string =>
 
 /**
  * Reverses a posted document by posting a counter-document, and reverses its entry. If `inPlaceOf` is given, the
- * document is being replaced: it is reversed on its own day, without checking the stock in between.
+ * document is being replaced: it is reversed on its own day, without checking the stock in between. `date` is set if the
+ * user has chosen the day.
  */
 export function reverseDocument(
   ctx: Ctx,
   id: string,
   statedReason: unknown,
-  { inPlaceOf }: Pick<PostingOptions, 'inPlaceOf'> = {},
+  { inPlaceOf, date: chosenDay }: Pick<PostingOptions, 'inPlaceOf'> & { date?: unknown } = {},
 ) {
   const { companyId } = ctx
   const isReplaced = inPlaceOf !== undefined
@@ -57,7 +58,11 @@ export function reverseDocument(
   if (document.reversal_document_id) throw new Refusal('هذا السند معكوس مسبقاً بموجب سند تسوية آخر.')
   const reason = textOf(statedReason)
   const { document_date: date } = document
-  const head = reversalOf(document, isReplaced ? date : cancellationDay(ctx, { id, date }), reason)
+  const undone = { id, date }
+  const day = isReplaced
+    ? date
+    : (chosenCancellationDay(ctx, undone, chosenDay, 'STOCK') ?? cancellationDay(ctx, undone))
+  const head = reversalOf(document, day, reason)
   assertOpenFor(ctx, 'STOCK', head.document_date)
   const wayOut = remedyFor(document)
   // Goods covered by a later count don't reduce the current stock, so they need no check.

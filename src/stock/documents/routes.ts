@@ -60,7 +60,7 @@ export const documentRows: Route[] = [
     'POST',
     'warehouse-documents/:id/(reverse|cancel)',
     can('inventory.receipt.post', 'inventory.receipt.edit'),
-    endpoint((ctx) => reverseDocument(ctx, ctx.params.id, ctx.body.reason), {
+    endpoint((ctx) => reverseDocument(ctx, ctx.params.id, ctx.body.reason, { date: ctx.body.date }), {
       message: 'تم عكس السند المخزني وإنشاء سند التسوية المقابل بنجاح.',
     }),
   ),

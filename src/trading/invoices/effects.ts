@@ -1,5 +1,5 @@
 import type { Ctx } from '../../http/context.ts'
-import { cancellationDay } from '../../ledger/fiscal/cancellationDay.ts'
+import { cancellationDay, chosenCancellationDay } from '../../ledger/fiscal/cancellationDay.ts'
 import type { PostingPeriod } from '../../ledger/fiscal/postingGate.ts'
 import { moveWithLots } from '../../stock/lots/shares.ts'
 import { reverseDocumentEntries, writeDocumentEntry } from '../entries.ts'
@@ -64,14 +64,17 @@ export interface Undoing {
   isJudgedLater?: boolean
   /** The day of the invoice that replaces this one. */
   replacedOn?: string
+  /** The day of the reversal, if the user has chosen it. */
+  chosenDay?: unknown
 }
 
 /** Reverses the goods moves and the entry of a posted invoice. The caller changes its status. */
 export function undoInvoice(ctx: Ctx, side: TradeSide, invoice: Invoice, undoing: Undoing): void {
-  const { reference: referenceType, reason, replacedOn, ...moveFields } = undoing
+  const { reference: referenceType, reason, replacedOn, chosenDay, ...moveFields } = undoing
   const isCounted = (until: string) => isCountedUntil(ctx.companyId, invoice.id, until)
   const undone = { id: invoice.id, date: invoice.invoice_date, replacedOn, isCounted }
-  const day = cancellationDay(ctx, undone, side.invoices.type)
+  const { type: kind } = side.invoices
+  const day = chosenCancellationDay(ctx, undone, chosenDay, kind) ?? cancellationDay(ctx, undone, kind)
   const type = side.name === 'sales' ? 'IN' : 'OUT'
   // Take the position of the original moves within their day, so that counts of that day cover both.
   const placeInDay = replacedOn && day === invoice.invoice_date ? positionsInDay(invoice) : undefined

@@ -93,7 +93,10 @@ export function replacePurchase(
     movePayments(stored.id, id)
     updateRow(table, id, { paid_amount, remaining_amount, status })
     for (const { product_id, warehouse_id } of goodsOf(linesOf(side, stored.id)))
-      assertNothingMissing(companyId, product_id, warehouse_id || stored.warehouse_id)
+      assertNothingMissing(companyId, stored.id, {
+        productId: product_id,
+        warehouseId: warehouse_id || stored.warehouse_id,
+      })
   })
   return id
 }

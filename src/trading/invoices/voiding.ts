@@ -16,17 +16,23 @@ import { voidPayments } from './payment.ts'
 import { getInvoice, type InvoiceAnswer } from './reading.ts'
 import { INVOICES } from './sides.ts'
 
+/** The days are set if the user has chosen them. */
+interface VoidingOptions {
+  date?: unknown
+  isPaymentVoid?: boolean
+  paymentVoidDate?: unknown
+}
+
 /**
  * Voids an invoice and reverses everything it has booked. Payments stay as a credit of the party, unless
- * `isPaymentVoid` also voids the one made together with the invoice, on `paymentVoidDate` if the user has chosen a day.
+ * `isPaymentVoid` also voids the one made together with the invoice.
  */
 export function voidInvoice(
   ctx: Ctx,
   side: TradeSide,
   idOrNumber: string,
   given: unknown,
-  isPaymentVoid = false,
-  paymentVoidDate?: unknown,
+  { date, isPaymentVoid = false, paymentVoidDate }: VoidingOptions = {},
 ): InvoiceAnswer {
   const { companyId } = ctx
   const { module, word, invoices } = side
@@ -53,6 +59,7 @@ export function voidInvoice(
         reference: `${invoices.type}_CANCEL`,
         notes: `${texts.goodsVoided(number)} — ${reason}`,
         reason: texts.entryVoided(number),
+        chosenDay: date,
       })
     db.run(
       `UPDATE ${invoices.table} SET status = 'VOID', notes = COALESCE(notes, '') || ?, updated_at = datetime('now')
@@ -68,5 +75,8 @@ export function voidInvoice(
 
 function assertGoodsLeft(companyId: string, side: TradeSide, invoice: Invoice): void {
   for (const { product_id, warehouse_id } of goodsOf(linesOf(side, invoice.id)))
-    assertNothingMissing(companyId, product_id, warehouse_id || invoice.warehouse_id)
+    assertNothingMissing(companyId, invoice.id, {
+      productId: product_id,
+      warehouseId: warehouse_id || invoice.warehouse_id,
+    })
 }

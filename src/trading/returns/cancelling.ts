@@ -4,7 +4,7 @@ import { auditBy } from '../../audit/recorder.ts'
 import { db } from '../../db/connections.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
-import { cancellationDay } from '../../ledger/fiscal/cancellationDay.ts'
+import { cancellationDay, chosenCancellationDay } from '../../ledger/fiscal/cancellationDay.ts'
 import { reverseDocumentEntries } from '../entries.ts'
 import { movePartyBalance } from '../parties.ts'
 import type { TradeSide } from '../sides.ts'
@@ -15,16 +15,22 @@ import { goodsOf, moveGoods } from './goods.ts'
 import { getReturn, type ReturnAnswer, requireReturn } from './reading.ts'
 import { RETURNS } from './rules.ts'
 
+/** `date` is set if the user has chosen the day, and `replacedOn` if a return of that day replaces this one. */
+interface CancellingOptions {
+  date?: unknown
+  replacedOn?: string
+}
+
 /**
- * Cancels a return and reverses everything it has booked. If a new return replaces it, `replacedOn` is the date of the
- * new one, and the caller checks the stock after both are written.
+ * Cancels a return and reverses everything it has booked. If a new return replaces it, the caller checks the stock after
+ * both are written.
  */
 export function cancelReturn(
   ctx: Ctx,
   side: TradeSide,
   id: string,
   given: unknown,
-  { replacedOn }: { replacedOn?: string } = {},
+  options: CancellingOptions = {},
 ): ReturnAnswer {
   const { companyId } = ctx
   const { module, word, returns } = side
@@ -36,7 +42,7 @@ export function cancelReturn(
   const reason = textOf(given) || `إلغاء مردود ${word} معتمد`
   const wasPosted = returned.status === 'POSTED'
   db.transaction(() => {
-    if (wasPosted) addCorrectionHint(() => undoReturn(ctx, side, returned, { reason, replacedOn }))
+    if (wasPosted) addCorrectionHint(() => undoReturn(ctx, side, returned, reason, options))
     db.run(
       `UPDATE ${returns.table} SET status = 'CANCELLED', cancelled_at = datetime('now'), cancellation_reason = ?,
          updated_at = datetime('now') WHERE id = ?`,
@@ -44,7 +50,7 @@ export function cancelReturn(
       id,
     )
     if (wasPosted) recomputeInvoiceBalance(companyId, side, returned.original_invoice_id)
-    if (wasPosted && !replacedOn) addCorrectionHint(() => assertGoodsLeft(side, returned))
+    if (wasPosted && !options.replacedOn) addCorrectionHint(() => assertGoodsLeft(side, returned))
     auditBy(ctx, { ...act, module })
   })
   return getReturn(companyId, side, id) as ReturnAnswer
@@ -54,16 +60,18 @@ function undoReturn(
   ctx: Ctx,
   side: TradeSide,
   returned: ReturnAnswer,
-  { reason, replacedOn }: { reason: string; replacedOn: string | undefined },
+  reason: string,
+  { date: chosenDay, replacedOn }: CancellingOptions,
 ): void {
   const { word, partyId, returns } = side
   const { goods, texts, unitCosts } = RETURNS[side.name]
   const { return_number: number, payment_voucher_id: voucherId, warehouse_id: warehouseId } = returned
   const isCounted = (until: string) => isCountedUntil(ctx.companyId, returned.id, until)
   const undone = { id: returned.id, date: returned.return_date, replacedOn, isCounted }
-  const date = cancellationDay(ctx, undone, returns.type)
+  const chosen = chosenCancellationDay(ctx, undone, chosenDay, returns.type)
+  const date = chosen ?? cancellationDay(ctx, undone, returns.type)
   if (voucherId && returned.payment_voucher_status === 'POSTED')
-    voidPayment(ctx, voucherId, reason, new InternalApproval(), replacedOn && date)
+    voidPayment(ctx, voucherId, reason, new InternalApproval(), replacedOn ? date : chosen)
   moveGoods(ctx, returned, {
     type: goods === 'IN' ? 'OUT' : 'IN',
     unitCost: unitCosts(returned),
@@ -83,5 +91,8 @@ function undoReturn(
 export function assertGoodsLeft(side: TradeSide, returned: ReturnAnswer): void {
   if (RETURNS[side.name].goods === 'OUT') return
   for (const { product_id, warehouse_id } of goodsOf(returned))
-    assertNothingMissing(returned.company_id, product_id, warehouse_id || returned.warehouse_id)
+    assertNothingMissing(returned.company_id, returned.id, {
+      productId: product_id,
+      warehouseId: warehouse_id || returned.warehouse_id,
+    })
 }

@@ -42,9 +42,10 @@ export function voidPayment(
   }
   requireApproval(ctx, act, internal)
   if (voucher.status !== 'POSTED') throw new Refusal('السند ملغى بالفعل.')
-  const day = (internal ? date : chosenCancellationDay(ctx, voucher, date)) ?? cancellationDay(ctx, voucher)
-  if (day < voucher.date)
-    throw new Refusal(`تاريخ الإلغاء (${day}) لا يمكن أن يسبق تاريخ السند (${voucher.date}).`)
+  const chosen = !internal && chosenCancellationDay(ctx, voucher, date)
+  const day = chosen || date || cancellationDay(ctx, voucher)
+  // While an earlier year is only in view, its vouchers can still be cancelled on a day of an open one.
+  const gate = chosen ? 'VOUCHER_CANCELLATION' : undefined
 
   const reason = textOf(given) || 'إلغاء سند مالي معتمد'
   db.transaction(() => {
@@ -53,7 +54,7 @@ export function voidPayment(
     else if (!internal) creditInsteadOfRefund(kind, voucher)
     // The party's statement shows this text, so it contains the reason, such as a bounced cheque.
     const entryReason = `عكس القيد لإلغاء السند ${voucher.voucher_number}: ${reason}`
-    reverseDocumentEntries(ctx, { entryId: voucher.journal_entry_id }, entryReason, day)
+    reverseDocumentEntries(ctx, { entryId: voucher.journal_entry_id }, entryReason, day, gate)
     db.run(
       `UPDATE erp_payments SET status = 'VOID', notes = COALESCE(notes, '') || ?, updated_at = datetime('now')
        WHERE id = ?`,

@@ -55,7 +55,7 @@ it('tells users without the right whom to ask for a missing year', async () => {
 
 it('offers to add a missing year on the start screen and in a refused form, which keeps its input', async () => {
   const start = await openScreen('dashboard')
-  await start.locator('.widgets-year').getByRole('button', { name: ADD }).waitFor()
+  await start.locator('.widgets-notice').getByRole('button', { name: ADD }).waitFor()
   const page = await openScreen('inventory')
   await enterProduct(page)
 
@@ -92,7 +92,7 @@ it('tells when a document belongs to another year, and offers to activate it for
   const items = [{ description: 'خدمة', quantity: 1, unit_price: 100 }]
   const sold = await add('sales-invoices', { invoice_date: '2026-12-20', auto_post: true, items })
   const start = await openScreen('dashboard')
-  const way = start.locator('.widgets-year').getByRole('button', { name: TURN })
+  const way = start.locator('.widgets-notice').getByRole('button', { name: TURN })
   await way.waitFor()
 
   const page = await openScreen('sales')
@@ -113,7 +113,64 @@ it('tells when a document belongs to another year, and offers to activate it for
   await page.evaluate((id) => void erpModules.openViewSalesInvoiceModal?.(id), sold)
   await press(page, 'إلغاء الفاتورة')
   await page.locator('#reason').fill('خطأ')
+  await page.getByLabel('تاريخ إلغاء المستند').fill('2026-12-22')
   await Promise.all([waitForToast(page, 'هي قوائم السنة المالية 2027'), press(page, 'تأكيد إلغاء الفاتورة')])
+  assert.equal(dayOfLastReversal(), '2026-12-22')
+})
+
+const dayOfLastReversal = () =>
+  db.get<{ date: string }>(
+    "SELECT date FROM journal_entries WHERE reference_type = 'REVERSAL' ORDER BY rowid DESC LIMIT 1",
+  )?.date
+
+it('leads from an entry of a year that is only in view to its voucher, which is cancelled today', async () => {
+  const party_id = await add('customers', { name: 'مكتبة الأمل' })
+  const cheque = { type: 'CUSTOMER_RECEIPT', party_id, amount: 100, date: '2026-12-20' }
+  const voucher = await add('payments', cheque)
+  const entry = db.get<{ id: string }>('SELECT id FROM journal_entries WHERE reference_id = ?', voucher)
+  const year = db.get<{ id: string }>("SELECT id FROM fiscal_years WHERE start_date = '2026-01-01'")
+  await server.api('POST', `tenant/fiscal-years/${year?.id}/view`)
+  const page = await openScreen('accounting')
+  await page.locator('.workspace-head').waitFor()
+  await page.evaluate((id) => void erpModules.openViewJournalEntryModal?.(id), entry?.id as string)
+  await press(page, 'فتح المستند')
+  await press(page, 'إلغاء السند')
+  await page.locator('#reason').fill('شيك مرتد')
+  await press(page, 'تأكيد إلغاء السند')
+  await isClosed(page)
+  await server.api('POST', 'tenant/fiscal-years/clear-viewing')
+  assert.equal(dayOfLastReversal(), '2027-01-01')
+})
+
+it('reports that cover a single year say so for days of another one, instead of showing zeros', async () => {
+  const page = await openScreen('accounting/trial')
+  const verdict = page.getByText('ميزان المراجعة متوازن')
+  const enterDays = async (from: string, to: string, warnings = 0) => {
+    await page.locator(from).fill('2026-12-01')
+    await page.locator(to).fill('2026-12-31')
+    await page.locator(to).press('Enter')
+    // A dialog lies above the screen, which may show a warning of its own.
+    await page.getByText('هذه الأيام تقع في سنة مالية أخرى').nth(warnings).waitFor()
+  }
+  await verdict.waitFor()
+  await enterDays('#tb-dateFrom', '#tb-dateTo')
+  await waitForValue(() => verdict.count(), 0)
+
+  const cash = db.get<{ id: string }>("SELECT id FROM accounts WHERE code = '121000'")
+  await page.evaluate((id) => void erpModules.openGeneralLedgerForAccount?.(id), cash?.id as string)
+  await page.getByText('رصيد آخر المدة النهائي').waitFor()
+  await enterDays('#gl-dateFrom', '#gl-dateTo')
+  await waitForValue(() => page.getByText('رصيد آخر المدة النهائي').count(), 0)
+
+  await page.goto(`${server.url}/app#/reports/warehouse-movement`)
+  await enterDays('#movement-dateFrom', '#movement-dateTo')
+
+  await page.goto(`${server.url}/app#/reports/manufacturing`)
+  await enterDays('#mfg-filter-from', '#mfg-filter-to')
+
+  const product = db.get<{ id: string }>("SELECT id FROM products WHERE name = 'زيت'")
+  await page.evaluate((id) => void erpModules.openProductLedgerModal?.(id), product?.id as string)
+  await enterDays('#ledger-from', '#ledger-to', 1)
 })
 
 it("leads from a count of last year's stock to the receipt that brings it into the ledger", async () => {

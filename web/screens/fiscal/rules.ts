@@ -13,13 +13,14 @@ type Status = Pick<AccountingPeriod, 'status'>
 export const getLocalTodayDate = (): string => getLocalDateString()
 
 /**
- * Default date of a reversal: today, or the last day of the document's year if that year is over. Never before
- * the document.
+ * Default date of a reversal: today, or the last day of the document's year if the company still works in it although it
+ * is over. Never before the document.
  */
 export function defaultReversalDay(documentDate: string): string {
   const today = getLocalTodayDate()
   const year = session.currentEffectiveFiscalYear
-  const last = year && contains(year, documentDate) && year.end_date < today ? year.end_date : today
+  const isWorkingYear = year && !year.is_viewing && contains(year, documentDate)
+  const last = isWorkingYear && year.end_date < today ? year.end_date : today
   return documentDate > last ? documentDate : last
 }
 

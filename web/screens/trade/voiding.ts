@@ -11,7 +11,7 @@ import {
   type Success,
   textareaField,
 } from '../../kit/index.ts'
-import { assertFiscalYearModifiable } from '../fiscal/model.ts'
+import { cancellationDayField } from '../fiscal/cancellationDay.ts'
 import { defaultReversalDay } from '../fiscal/rules.ts'
 
 interface Voiding {
@@ -21,6 +21,8 @@ interface Voiding {
   choices?: Html
   /** For vouchers: the field of the request for the day of the cancellation, and the day of the voucher itself. */
   day?: { name: 'date' | 'paymentVoidDate'; voucherDate: string }
+  /** The day of an invoice or return, unless it is a draft. */
+  documentDate?: string | false
   /** Attributes of the field for the reason. */
   reason: Html
   submit: string
@@ -39,13 +41,13 @@ interface Fields {
 }
 
 export async function askToVoid(voiding: Voiding): Promise<Success<unknown> | null> {
-  if (!assertFiscalYearModifiable()) return null
-  const { day } = voiding
+  const { day, documentDate } = voiding
   return openForm<Fields, unknown>({
     title: voiding.title,
     sign: 'warning',
     body: html`${notice('danger', 'warning', voiding.warning)}
       ${textareaField({ id: 'reason', label: 'سبب الإلغاء', required: true, more: voiding.reason })}
+      ${documentDate && cancellationDayField(documentDate)}
       ${voiding.choices}
       ${day && dayField(day)}
       ${approvalField({

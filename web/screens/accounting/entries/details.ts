@@ -33,6 +33,24 @@ const KINDS: Words = {
   other: { text: 'قيد يومية عام' },
 }
 
+/** The members that open the document behind an entry. A reversal belongs to the entry that it reverses. */
+const OPENERS: Readonly<Record<string, string>> = {
+  SALES: 'openViewSalesInvoiceModal',
+  SALES_INVOICE: 'openViewSalesInvoiceModal',
+  SALES_RETURN: 'openViewSalesReturnModal',
+  PURCHASE: 'openViewPurchaseInvoiceModal',
+  PURCHASE_INVOICE: 'openViewPurchaseInvoiceModal',
+  PURCHASE_RETURN: 'openViewPurchaseReturnModal',
+  CUSTOMER_RECEIPT: 'openViewPaymentModal',
+  SUPPLIER_PAYMENT: 'openViewPaymentModal',
+  RECEIPT: 'openViewPaymentModal',
+  PAYMENT: 'openViewPaymentModal',
+  PAYMENT_VOUCHER: 'openViewPaymentModal',
+  WAREHOUSE_DOCUMENT: 'openViewWarehouseDocModal',
+  PRODUCTION_ORDER: 'openProductionOrderDetailsModal',
+  REVERSAL: 'openViewJournalEntryModal',
+}
+
 export async function openViewJournalEntryModal(id: string): Promise<void> {
   const entry = await loadEntry(id)
   if (!entry) return
@@ -100,7 +118,15 @@ interface EntryAction {
   look?: 'btn-primary' | 'btn-quiet text-danger'
 }
 
-function actionsOf({ id, status, entry_number }: EntryWithLines): EntryAction[] {
+function actionsOf(entry: EntryWithLines): EntryAction[] {
+  const { reference_type: type, reference_id: documentId } = entry
+  const call = OPENERS[type]
+  const text = type === 'REVERSAL' ? 'القيد المعكوس' : 'فتح المستند'
+  const opening: EntryAction[] = call && documentId ? [{ text, sign: 'view', call, args: [documentId] }] : []
+  return [...opening, ...changesOf(entry)]
+}
+
+function changesOf({ id, status, entry_number }: EntryWithLines): EntryAction[] {
   if (status === 'POSTED')
     return [
       {

@@ -48,6 +48,7 @@ async function openVoidDialog(side: Side, id: string, number: string): Promise<v
     title: `${title} (${number})`,
     warning: html`<b>تنبيه هام:</b> ${isPosted(invoice) ? warning : DRAFT_WARNING}`,
     choices: paymentChoice(side, invoice, vouchers),
+    documentDate: isPosted(invoice) && invoice.invoice_date,
     day: latest && { name: 'paymentVoidDate', voucherDate: latest.date },
     reason: html`placeholder="${placeholder}" data-missing="يرجى توضيح سبب إلغاء الفاتورة."`,
     submit: 'تأكيد إلغاء الفاتورة',
