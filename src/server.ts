@@ -43,7 +43,7 @@ try {
   setRequestListener(server, createFailedStartListener(explainFailedStart(error)))
   await new Promise(() => {})
 }
-await runStartupSteps()
+runStartupSteps()
 analyzeTables({ isAtRest: true })
 
 setInterval(() => runStartupStep('notifications', () => {}), NOTIFICATION_INTERVAL_MS).unref()

@@ -2,16 +2,16 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { onStartup, runStartupSteps } from './startup.ts'
 
-test('runs all steps in order, even if a part of one fails', async (t) => {
+test('runs all steps in order, even if a part of one fails', (t) => {
   const ran: string[] = []
   const warn = t.mock.method(console, 'warn', () => {})
   onStartup('backup', () => void ran.push('backup'))
-  onStartup('chart', async () => {
+  onStartup('chart', () => {
     ran.push('party accounts')
     throw new Error('no chart')
   })
   onStartup('chart', () => void ran.push('warehouse accounts'))
-  await runStartupSteps()
+  runStartupSteps()
   assert.deepEqual(ran, ['party accounts', 'warehouse accounts', 'backup'])
   assert.deepEqual(warn.mock.calls[0]?.arguments, ['[Server] Subaccount sync warning:', 'no chart'])
 })

@@ -12,27 +12,38 @@ const STEPS = {
 
 export type StartupStep = keyof typeof STEPS
 
-type StepFunction = () => void | Promise<void>
+export const STARTUP_STEPS = Object.keys(STEPS) as StartupStep[]
 
-const registered: { step: StartupStep; run: StepFunction }[] = []
+/**
+ * Steps that the running server repeats anyway. All others complete the data of companies, so they also run
+ * when the server opens other data.
+ */
+const REPEATED: readonly StartupStep[] = ['notifications', 'backup']
 
-/** Adds a function to a step. Modules call this when they are loaded. */
-export function onStartup(step: StartupStep, run: StepFunction): void {
+const registered: { step: StartupStep; run: () => unknown }[] = []
+
+/** Adds a function to a step. It must be synchronous. Modules call this when they are loaded. */
+export function onStartup(step: StartupStep, run: () => unknown): void {
   registered.push({ step, run })
 }
 
 /** Runs all steps. An error is logged, and the start continues. */
-export async function runStartupSteps(): Promise<void> {
-  for (const [step, warning] of Object.entries(STEPS))
-    await runStartupStep(step as StartupStep, (error) => console.warn(warning, error.message))
+export const runStartupSteps = (): void => runSteps(STARTUP_STEPS)
+
+/** Completes data that the running server has just opened. They may come from an earlier version. */
+export const completeOpenedData = (): void =>
+  runSteps(STARTUP_STEPS.filter((step) => !REPEATED.includes(step)))
+
+function runSteps(steps: readonly StartupStep[]): void {
+  for (const step of steps) runStartupStep(step, ({ message }) => console.warn(STEPS[step], message))
 }
 
 /** Runs all functions of a step, even if some of them fail. */
-export async function runStartupStep(step: StartupStep, onFailure: (error: Error) => void): Promise<void> {
+export function runStartupStep(step: StartupStep, onFailure: (error: Error) => void): void {
   for (const part of registered) {
     if (part.step !== step) continue
     try {
-      await part.run()
+      if (part.run() instanceof Promise) throw new TypeError('Steps of the start must be synchronous.')
     } catch (error) {
       onFailure(error as Error)
     }

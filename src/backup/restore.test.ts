@@ -16,6 +16,8 @@ import { centralDb, db, hasOwnPlatformFile } from '../db/connections.ts'
 import { appPaths } from '../db/paths.ts'
 import { insertRow, updateRow } from '../db/rows.ts'
 import { sendHeartbeat } from '../http/events.ts'
+// Adds the accounts that are missing in older data.
+import '../ledger/chart/linked.ts'
 import { registerTenant } from '../setup/signUp.ts'
 import { createBackup } from './create.ts'
 import { getDefaultBackupDir } from './places.ts'

@@ -22,7 +22,6 @@ import { explainFileError, flushFile, retryWhileLocked } from '../db/files.ts'
 import { preserveFilings } from '../einvoice/restored.ts'
 import { broadcast } from '../http/events.ts'
 import { Refusal } from '../http/refusal.ts'
-import { syncAllCustomerAndSupplierAccounts } from '../ledger/chart/linked.ts'
 import type { ValidBackup } from './contents.ts'
 import { attachmentsDir, getDefaultBackupDir, removeIfPossible } from './places.ts'
 import { enterStage } from './stages.ts'
@@ -71,7 +70,6 @@ export function completeRestore({
   } finally {
     removeIfPossible(folder)
   }
-  relinkAccounts()
   deleteUnknownUsers(before)
   restoreAuditEntries()
   broadcast(null, {
@@ -195,17 +193,5 @@ function restoreAuditEntries(): void {
       '[BackupManager] Newer audit entries of the back office not restored:',
       (error as Error).message,
     )
-  }
-}
-
-/**
- * Creates the accounts that customers and suppliers of an early backup lack. A failure is only logged,
- * because the next start does this too.
- */
-function relinkAccounts(): void {
-  try {
-    syncAllCustomerAndSupplierAccounts()
-  } catch (error) {
-    console.warn('[BackupManager] Accounts not linked:', (error as Error).message)
   }
 }

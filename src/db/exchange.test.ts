@@ -5,6 +5,7 @@ import { it } from 'node:test'
 import { ADMIN, signIn } from '../../tests/harness.ts'
 import { getSession } from '../access/sessions.ts'
 import { logout } from '../access/signIn.ts'
+import { onStartup, STARTUP_STEPS } from '../startup.ts'
 import { closeDatabase, DEFAULT_DB_PATH, db } from './connections.ts'
 import { replaceCompanyDatabase } from './exchange.ts'
 import { appPaths } from './paths.ts'
@@ -36,4 +37,14 @@ it('replacing the database by an older copy updates its schema and ends all sess
   replaceCompanyDatabase(() => {}, { keepsSessions: true })
   assert.equal(db.all('SELECT 1 FROM users').length, length)
   assert.ok(getSession(token))
+})
+
+it('replaced data pass all steps of the start, except those that the running server repeats anyway', () => {
+  const ran = new Set<string>()
+  for (const step of STARTUP_STEPS) onStartup(step, () => void ran.add(step))
+  replaceCompanyDatabase(() => {})
+  assert.deepEqual(
+    STARTUP_STEPS.filter((step) => !ran.has(step)),
+    ['notifications', 'backup'],
+  )
 })

@@ -1,4 +1,4 @@
-import { runStartupStep } from '../startup.ts'
+import { completeOpenedData } from '../startup.ts'
 import { initDatabase } from './bootstrap.ts'
 import { closeDatabase, db } from './connections.ts'
 import { applyDecisions, readDecisions } from './decisions.ts'
@@ -18,10 +18,9 @@ export function replaceCompanyDatabase<T>(replaceFile: () => T, { keepsSessions 
   const result = replaceFile()
   if (result instanceof Promise) throw new TypeError('The database must be exchanged synchronously.')
   initDatabase()
-  // Books of an earlier version need this before anybody corrects them. The step is synchronous.
-  void runStartupStep('production', ({ message }) => console.warn('[Database] Production costs:', message))
   // A password reset link gives access to an account as a session does.
   if (!keepsSessions) for (const table of ['sessions', 'password_resets']) db.run(`DELETE FROM ${table}`)
   if (decisions) applyDecisions(decisions)
+  completeOpenedData()
   return result
 }

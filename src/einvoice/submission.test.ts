@@ -165,7 +165,7 @@ describe('a submission', () => {
     const left = await interrupted()
     const answered = addInvoice()
     await submit(answered)
-    await runStartupStep('einvoices', assert.ifError)
+    runStartupStep('einvoices', assert.ifError)
     assert.deepEqual([states(left), states(answered)], [['REJECTED'], ['SUBMITTED']])
   })
 

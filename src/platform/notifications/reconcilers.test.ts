@@ -156,19 +156,19 @@ describe('a run', () => {
     assert.deepEqual([alerts().length, alerts().length], [500, 501])
   })
 
-  it('includes all active companies when the server starts', async (t) => {
+  it('includes all active companies when the server starts', (t) => {
     t.after(() => db.run("UPDATE companies SET status = 'ACTIVE'"))
     const runAll = () => runStartupStep('notifications', (error) => assert.fail(error))
     for (const company_id of [COMPANY, OTHER_COMPANY])
       insertRow('products', { id: `p_${company_id}`, company_id, name: 'أرز', stock_quantity: 0 })
     change('companies', OTHER_COMPANY, 'status', 'SUSPENDED')
-    await runAll()
+    runAll()
     assert.deepEqual(
       [notices(), notices(OTHER_COMPANY)].map((found) => Object.keys(found).length),
       [1, 0],
     )
     change('companies', OTHER_COMPANY, 'status', null)
-    await runAll()
+    runAll()
     assert.equal(Object.keys(notices(OTHER_COMPANY)).length, 1)
   })
 })
