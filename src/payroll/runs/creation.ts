@@ -33,7 +33,8 @@ function insertRun(ctx: Ctx, data: Data): string {
   const payment_date = calendarDate(data, 'payment_date') ?? period.pay_period_end
   const department_id = text(data, 'department_id') || null
   const scope = { company_id: companyId, ...month, department_id }
-  assertOpenFor(ctx, 'PAYROLL_RUN', postingDay(scope, payment_date))
+  // If the run repeats a reversed one, its posting can still be dated later than the reversal.
+  assertOpenFor(ctx, 'PAYROLL_RUN', postingDay(scope, payment_date, payment_date))
   if (department_id) requireOwned('departments', companyId, department_id, DEPARTMENTS.messages.missing)
   assertNoOtherRun(companyId, month, department_id)
 

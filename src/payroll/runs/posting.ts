@@ -68,7 +68,7 @@ export function postApprovedRun(ctx: Ctx, id: string, date?: string): void {
   const { companyId } = ctx
   const run = requireRun(companyId, id)
   assertApproved(run)
-  const day = postingDay(run, date ?? run.payment_date ?? ctx.clientLocalDate)
+  const day = postingDay(run, run.payment_date ?? ctx.clientLocalDate, date)
   assertOpenFor(ctx, 'PAYROLL_POSTING', day)
   const { records, lines } = accrualOf(run)
   const { id: journal_entry_id, entry_number } = createJournalEntry(ctx, {

@@ -13,24 +13,27 @@ const hasSameEmployee = (runId: string): SqlClause => ({
 })
 
 /**
- * The day on which a run is posted: the intended one, but not before the last reversal of an earlier run of the
- * month. The reversed run keeps its expense in its own month, and the new run offsets the reversal.
+ * The day on which a run is posted. If an earlier run of the month was reversed, its expense stays in its own
+ * month, and the new run is posted on the day of the reversal and offsets it. A user can choose a later day,
+ * because the month of the reversal may be closed by now.
  */
 export function postingDay(
   { id, company_id, payroll_month, payroll_year }: PostedRun,
-  intended: string,
+  usual: string,
+  chosen?: string,
 ): string {
   const { sql, params } = id ? hasSameEmployee(id) : { sql: 'TRUE', params: [] }
-  const reversal = db.get<{ day: string }>(
-    `SELECT counter.date AS day FROM payroll_runs run
+  const reversal = db.get<{ day: string | null }>(
+    `SELECT MAX(counter.date) AS day FROM payroll_runs run
      JOIN journal_entries counter ON counter.company_id = run.company_id
        AND counter.reference_type = 'PAYROLL_REVERSAL' AND counter.reference_id = run.id
-     WHERE run.company_id = ? AND payroll_year = ? AND payroll_month = ? AND run.status = 'REVERSED' AND ${sql}
-     ORDER BY counter.date DESC`,
+     WHERE run.company_id = ? AND payroll_year = ? AND payroll_month = ? AND run.status = 'REVERSED' AND ${sql}`,
     company_id,
     payroll_year,
     payroll_month,
     ...params,
   )
-  return reversal && reversal.day > intended ? reversal.day : intended
+  const day = reversal?.day
+  if (!day) return chosen ?? usual
+  return chosen && chosen > day ? chosen : day
 }
