@@ -2,27 +2,31 @@
  * Counts the days that are deducted from pay: absences in the attendance records that no paid leave covers,
  * and days of unpaid leave.
  */
-import { getDayNameCode } from '../../core/workingDay.ts'
 import { db } from '../db/connections.ts'
 import { and, equal } from '../db/sql.ts'
-import { datesOf, daysTaken } from '../hr/leave/days.ts'
-import { ensureDefaultWorkShift, findShift, type Shift, WORKING_DAYS } from '../hr/shifts/shifts.ts'
+import { datesOf, daysTaken, isWeekend } from '../hr/leave/days.ts'
+import { ensureDefaultWorkShift, findShift, type Shift } from '../hr/shifts/shifts.ts'
 import { DAYS_PER_MONTH } from './engine.ts'
+
+interface Employee {
+  id: string
+  shift_id: string | null
+  hire_date: string | null
+}
 
 interface Leave {
   employee_id: string
-  shift_id: string | null
   start_date: string
   end_date: string
   days_count: number
   is_paid: number
 }
 
-interface Day {
+interface RecordedDay {
   employee_id: string
-  shift_id: string | null
   attendance_date: string
-  is_absent: number
+  status: string
+  check_in: string | null
 }
 
 interface Period {
@@ -36,25 +40,32 @@ interface Period {
  */
 export function absentDays(companyId: string, period: Period, employee?: string | null): Map<string, number> {
   const leaves = approvedLeaves(companyId, period, employee)
-  const days = recordedDays(companyId, period, employee)
+  const recorded = recordedDays(companyId, period, employee)
   const defaultShift = ensureDefaultWorkShift(companyId)
-  const dates = datesOf(period.start, period.end)
+  const { sql, params } = and(equal('company_id', companyId), equal('id', employee))
+  const employees = db.all<Employee>(`SELECT id, shift_id, hire_date FROM employees WHERE ${sql}`, ...params)
   return new Map(
-    [...new Set([...leaves.keys(), ...days.keys()])].map((id) => {
-      const [ownLeaves, ownDays] = [leaves.get(id) ?? [], days.get(id) ?? []]
-      const shift = findShift(companyId, (ownLeaves[0] ?? ownDays[0])?.shift_id) ?? defaultShift
-      const away = daysAway(ownLeaves, ownDays, period, shift)
+    employees.flatMap(({ id, shift_id, hire_date }) => {
+      const days = recorded.get(id) ?? []
+      if (!leaves.has(id) && !days.some(isAbsence)) return []
+      const shift = findShift(companyId, shift_id) ?? defaultShift
+      const away = daysAway(leaves.get(id) ?? [], days, period, shift)
+      const free = new Set(days.filter(isFree).map(({ attendance_date }) => attendance_date))
+      const workingDays = datesOf(period.start, period.end).filter(
+        (day) => day >= (hire_date ?? '') && !free.has(day) && !isWeekend(day, shift),
+      )
+      const hasMissedAll =
+        workingDays.length > 0 && workingDays.every((day) => away.get(day) === 1) && !days.some(isWorked)
       const missed = [...away.values()].reduce((sum, share) => sum + share, 0)
-      const isFree = (day: string) =>
-        !(shift?.working_days_list ?? WORKING_DAYS).includes(getDayNameCode(day))
-      // Pay is based on 30 days. All 30 are deducted if the employee has missed every working day, although
-      // free days are not recorded as missed.
-      const isAwayThroughout =
-        missed > 0 && dates.every((day) => (away.get(day) ?? Number(isFree(day))) === 1)
-      return [id, isAwayThroughout ? DAYS_PER_MONTH : Math.min(missed, DAYS_PER_MONTH)]
+      // Pay is based on 30 days, free days included. They are all deducted if no working day is left to pay.
+      return [[id, hasMissedAll ? DAYS_PER_MONTH : Math.min(missed, DAYS_PER_MONTH)]]
     }),
   )
 }
+
+const isAbsence = ({ status }: RecordedDay): boolean => status === 'ABSENT'
+const isWorked = (day: RecordedDay): boolean => day.check_in !== null && !isAbsence(day)
+const isFree = ({ status }: RecordedDay): boolean => status === 'HOLIDAY' || status === 'WEEKEND'
 
 function approvedLeaves(
   companyId: string,
@@ -66,43 +77,39 @@ function approvedLeaves(
       sql: "request.company_id = ? AND request.status = 'APPROVED' AND start_date <= ? AND end_date >= ?",
       params: [companyId, end, start],
     },
-    equal('request.employee_id', employee),
+    equal('employee_id', employee),
   )
   const leaves = db.all<Leave>(
-    `SELECT request.employee_id, employee.shift_id, start_date, end_date, days_count, type.is_paid
-     FROM leave_requests request JOIN leave_types type ON type.id = leave_type_id
-     JOIN employees employee ON employee.id = request.employee_id WHERE ${sql}`,
+    `SELECT employee_id, start_date, end_date, days_count, type.is_paid
+     FROM leave_requests request JOIN leave_types type ON type.id = leave_type_id WHERE ${sql}`,
     ...params,
   )
   return Map.groupBy(leaves, ({ employee_id }) => employee_id)
 }
 
-/** Days of absence, and days on which employees came to work, perhaps although they were on leave. */
 function recordedDays(
   companyId: string,
   { start, end }: Period,
   employee?: string | null,
-): Map<string, Day[]> {
+): Map<string, RecordedDay[]> {
   const { sql, params } = and(
     {
-      sql: `record.company_id = ? AND attendance_date BETWEEN ? AND ? AND record.is_active = 1
-        AND (record.status = 'ABSENT' OR check_in IS NOT NULL)`,
+      sql: 'company_id = ? AND attendance_date BETWEEN ? AND ? AND is_active = 1',
       params: [companyId, start, end],
     },
-    equal('record.employee_id', employee),
+    equal('employee_id', employee),
   )
-  const days = db.all<Day>(
-    `SELECT record.employee_id, employee.shift_id, attendance_date, record.status = 'ABSENT' AS is_absent
-     FROM attendance_records record JOIN employees employee ON employee.id = record.employee_id WHERE ${sql}`,
+  const days = db.all<RecordedDay>(
+    `SELECT employee_id, attendance_date, status, check_in FROM attendance_records WHERE ${sql}`,
     ...params,
   )
   return Map.groupBy(days, ({ employee_id }) => employee_id)
 }
 
-/** The share of each day that the employee was away without pay: 0 if he came to work. */
+/** The days that the employee has missed without pay, and how much of each. */
 function daysAway(
   leaves: readonly Leave[],
-  days: readonly Day[],
+  days: readonly RecordedDay[],
   { start, end }: Period,
   shift?: Shift,
 ): Map<string, number> {
@@ -112,11 +119,12 @@ function daysAway(
       .flatMap((leave) => daysTaken(leave, shift))
       .filter(([day]) => day >= start && day <= end),
   )
-  for (const { attendance_date: day, is_absent } of days) {
+  for (const recorded of days) {
+    const { attendance_date: day } = recorded
     const paid = leaves.find((leave) => leave.is_paid && leave.start_date <= day && leave.end_date >= day)
-    if (is_absent) away.set(day, 1 - Math.min(1, paid?.days_count ?? 0))
+    if (isAbsence(recorded)) away.set(day, 1 - Math.min(1, paid?.days_count ?? 0))
     // The employee came to work. That cancels a whole day of leave, but not half a day.
-    else if ((away.get(day) ?? 1) === 1) away.set(day, 0)
+    else if (isWorked(recorded) && away.get(day) === 1) away.delete(day)
   }
   return away
 }

@@ -21,6 +21,8 @@ interface Scope {
   employee?: string | null
   /** Selects those who were employed on this day, instead of the current ones. */
   employedOn?: string
+  /** Selects those in this payroll run, unless they had left before `employedOn`. */
+  runId?: string
   /** Whether days of absence are deducted. */
   withAbsence?: boolean
 }
@@ -78,12 +80,12 @@ const byEmployee = <Row extends EmployeeReference>(rows: readonly Row[]): Map<st
 
 const IS_EMPLOYED = "employee.is_active = 1 AND employee.status IS NOT 'TERMINATED'"
 
-function selectEmployees(companyId: string, { department, employee, employedOn }: Scope): PaidEmployee[] {
+function selectEmployees(companyId: string, { department, employee, ...scope }: Scope): PaidEmployee[] {
   const { sql, params } = and(
     { sql: 'employee.company_id = ?', params: [companyId] },
     equal('employee.department_id', department),
     equal('employee.id', employee),
-    employedOn === undefined ? { sql: IS_EMPLOYED, params: [] } : wasEmployedOn(employedOn),
+    isPaid(scope),
   )
   return db.all<PaidEmployee>(
     `SELECT employee.id, employee.code, employee.name, employee.basic_salary, employee.department_id,
@@ -94,10 +96,22 @@ function selectEmployees(companyId: string, { department, employee, employedOn }
   )
 }
 
+function isPaid({ employedOn, runId }: Scope): SqlClause {
+  if (employedOn === undefined) return { sql: IS_EMPLOYED, params: [] }
+  return runId === undefined ? wasEmployedOn(employedOn) : isInRun(runId, employedOn)
+}
+
 /** Includes employees who have left since, because a month is often paid after its end. */
 const wasEmployedOn = (day: string): SqlClause => ({
   sql: `COALESCE(hire_date, '') <= ? AND (${IS_EMPLOYED} OR (employee.status = 'TERMINATED' AND termination_date >= ?))`,
   params: [day, day],
+})
+
+/** Includes employees who were suspended after the calculation, because they had worked in the month. */
+const isInRun = (runId: string, day: string): SqlClause => ({
+  sql: `employee.id IN (SELECT employee_id FROM payroll_records WHERE payroll_run_id = ?)
+    AND NOT (employee.status = 'TERMINATED' AND COALESCE(NULLIF(termination_date, ''), '9999') < ?)`,
+  params: [runId, day],
 })
 
 /**

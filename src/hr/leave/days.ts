@@ -39,7 +39,7 @@ export function calculateLeaveDaysCount({
   return excludeWeekends ? days.filter((day) => !isWeekend(day, shift)).length : days.length
 }
 
-function isWeekend(day: string, shift?: Shift): boolean {
+export function isWeekend(day: string, shift?: Shift): boolean {
   const weekend: readonly string[] = shift?.weekend_days_list ?? DEFAULT_SCHEDULE.weekend_days_list
   return weekend.includes(getDayNameCode(day))
 }

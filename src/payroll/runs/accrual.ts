@@ -8,14 +8,9 @@ import { Refusal } from '../../http/refusal.ts'
 import type { Account } from '../../ledger/chart/accounts.ts'
 import { ensureEmployeeAccount } from '../../ledger/chart/linked.ts'
 import type { NewLine } from '../../ledger/journal/writer.ts'
-import { absentDays } from '../absence.ts'
-import { type AssignedComponent, computePay } from '../engine.ts'
-import { assignedComponents } from '../inputs.ts'
 import { _resolveDefaultSalaryAccounts, type SalaryAccounts } from '../ledger.ts'
-import { assertStillOwed } from './deductions.ts'
-import { paidByHand } from './paidByHand.ts'
-import { readBreakdown } from './records.ts'
-import { type NamedRecord, type PayrollRun, paidPeriod, recordsOf } from './runs.ts'
+import { type NamedRecord, type PayrollRun, recordsOf } from './runs.ts'
+import { assertUpToDate } from './upToDate.ts'
 
 /** Start of the memo for withheld amounts. Distinguishes these lines from expenses on the same account. */
 export const WITHHELD_MEMO = 'مستقطعات وجزاءات إدارية من الأجور'
@@ -36,69 +31,6 @@ export function accrualOf(run: PayrollRun): Accrual {
   const lines = accrualLines(run, records, accounts)
   assertBalanced(lines, records, bookDecimals(run.company_id))
   return { records, lines }
-}
-
-const CALCULATE_AGAIN_TEXT = 'يلزم إعادة احتساب المسير.'
-
-/**
- * Refuses a run if, since its calculation, employees were paid by hand, repaid advances, got other components
- * or have other days of absence.
- */
-function assertUpToDate(run: PayrollRun, records: readonly NamedRecord[]): void {
-  assertStillOwed(records, CALCULATE_AGAIN_TEXT)
-  const byHand = paidByHand(run)
-  const paid = records.find(
-    (record) => (readBreakdown(record)?.paid_by_hand ?? 0) !== (byHand.get(record.employee_id) ?? 0),
-  )
-  if (paid)
-    throw new Refusal(
-      `${paid.employee_name}: تم ترحيل راتب له عن الشهر نفسه منذ احتساب المسير، لذلك ${CALCULATE_AGAIN_TEXT}`,
-    )
-  const given = assignedComponents(run.company_id, paidPeriod(run))
-  const decimals = bookDecimals(run.company_id)
-  const changed = records.find(
-    (record) => !matchesAssignments(record, given.get(record.employee_id) ?? [], decimals),
-  )
-  if (changed)
-    throw new Refusal(
-      `${changed.employee_name}: تغيرت بنود راتبه عن هذا الشهر منذ احتساب المسير، لذلك ${CALCULATE_AGAIN_TEXT}`,
-    )
-  const absence = absentDays(run.company_id, paidPeriod(run))
-  const corrected = records.find((record) => {
-    const deducted = readBreakdown(record)?.absent_days
-    return deducted !== undefined && deducted !== (absence.get(record.employee_id) ?? 0)
-  })
-  if (corrected)
-    throw new Refusal(
-      `${corrected.employee_name}: تغيرت أيام غيابه في هذا الشهر منذ احتساب المسير، لذلك ${CALCULATE_AGAIN_TEXT}`,
-    )
-}
-
-/**
- * Whether a record pays the components that are assigned now. A salary that was changed since the calculation
- * applies from the next month, so the record's own salary is used.
- */
-function matchesAssignments(
-  record: NamedRecord,
-  assigned: readonly AssignedComponent[],
-  decimals: number,
-): boolean {
-  const breakdown = readBreakdown(record)
-  if (!breakdown) return true
-  const { earnings, deductions, employer_costs } = breakdown
-  const paid = [...earnings, ...deductions, ...employer_costs]
-    .filter(({ assignment_id }) => assignment_id)
-    .map(({ component_id, amount }) => `${component_id} ${amount}`)
-  const { lines } = computePay({
-    basic: record.basic_salary,
-    assigned,
-    decimals,
-    companyWide: [],
-    installments: [],
-    absentDays: null,
-  })
-  const given = lines.map(({ component, amount }) => `${component.component_id} ${amount}`)
-  return paid.sort().join() === given.sort().join()
 }
 
 function accrualLines(run: PayrollRun, records: readonly NamedRecord[], accounts: SalaryAccounts): NewLine[] {

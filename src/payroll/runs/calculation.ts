@@ -13,7 +13,7 @@ import { computePay } from '../engine.ts'
 import { loadPayInputs, overtimeMultiplier, type Payee } from '../inputs.ts'
 import { hrOperation } from '../operation.ts'
 import { paidByHand } from './paidByHand.ts'
-import { applyAdjustments, breakdownOf, joinNotes, type PayrollAdjustment, readBreakdown } from './records.ts'
+import { joinNotes, type PayrollAdjustment, readBreakdown, recordedPay } from './records.ts'
 import {
   isOpen,
   type PayrollRun,
@@ -45,18 +45,23 @@ export function recalculatePayrollRun(ctx: Ctx, id: string, data: Data = {}): Pa
     if (run.status === 'APPROVED' && !run.journal_entry_id)
       requireApproval(ctx, { action: 'RECALCULATE_PAYROLL_RUN', entityType: 'PayrollRun', entityId: id })
     else assertOpen(run)
-    const adjustments = db.all<PayrollAdjustment>(
-      'SELECT * FROM payroll_adjustments WHERE payroll_run_id = ? ORDER BY created_at, rowid',
-      id,
-    )
     const { include_attendance_deductions: deductAbsence } = data
     // Without a choice in the form, absence is deducted if it was before, even if no one was absent then.
     const withAbsence = deductAbsence === undefined ? countsAbsence(run) : deductAbsence === true
-    return calculate(ctx, run, { withAbsence, adjustments })
+    return calculate(ctx, run, { withAbsence, adjustments: adjustmentsIn(run) })
   })
 }
 
-const countsAbsence = ({ id, total_absence_deductions }: PayrollRun): boolean =>
+/** The adjustments of a run, by employee. */
+export function adjustmentsIn({ id }: PayrollRun): Map<string, PayrollAdjustment[]> {
+  const adjustments = db.all<PayrollAdjustment>(
+    'SELECT * FROM payroll_adjustments WHERE payroll_run_id = ? ORDER BY created_at, rowid',
+    id,
+  )
+  return Map.groupBy(adjustments, ({ employee_id }) => employee_id)
+}
+
+export const countsAbsence = ({ id, total_absence_deductions }: PayrollRun): boolean =>
   total_absence_deductions > 0 ||
   recordsOf(id).some((record) => readBreakdown(record)?.absent_days !== undefined)
 
@@ -70,11 +75,11 @@ function assertOpen(run: PayrollRun): void {
 interface Terms {
   /** Whether days of absence are deducted from the pay. */
   withAbsence: boolean
-  /** Earlier adjustments that apply again. */
-  adjustments?: readonly PayrollAdjustment[]
+  /** Earlier adjustments that apply again, by employee. */
+  adjustments?: ReadonlyMap<string, readonly PayrollAdjustment[]>
 }
 
-function calculate(ctx: Ctx, run: PayrollRun, { withAbsence, adjustments = [] }: Terms): PayrollRunDetail {
+function calculate(ctx: Ctx, run: PayrollRun, { withAbsence, adjustments }: Terms): PayrollRunDetail {
   ensureDefaultSalaryComponents(ctx.companyId)
   const payees = selectPayees(run, withAbsence)
   if (payees.length === 0) throw new Refusal('لا يوجد موظفون مؤهلون في النطاق المحدد لاحتساب مسير الرواتب.')
@@ -82,9 +87,8 @@ function calculate(ctx: Ctx, run: PayrollRun, { withAbsence, adjustments = [] }:
   // The database deletes their adjustments as well.
   db.run('DELETE FROM payroll_records WHERE payroll_run_id = ?', run.id)
   const multiplier = overtimeMultiplier(ctx.companyId)
-  const adjustmentsOf = Map.groupBy(adjustments, ({ employee_id }) => employee_id)
   const records = payees.map((payee) =>
-    writeRecord(run, payee, multiplier, adjustmentsOf.get(payee.employee.id) ?? []),
+    writeRecord(run, payee, multiplier, adjustments?.get(payee.employee.id) ?? []),
   )
   const unpaid = records.filter(({ net_salary }) => net_salary <= 0)
   const totals = totalsOf(records, bookDecimals(ctx.companyId))
@@ -152,17 +156,7 @@ function writeRecord(
   multiplier: number,
   adjustments: readonly PayrollAdjustment[],
 ) {
-  const pay = computePay(inputs)
-  const calculated = {
-    ...pay.amounts,
-    is_adjusted: 0,
-    adjustment_amount: 0,
-    adjustment_reason: null,
-    adjusted_by: null,
-    breakdown_json: JSON.stringify(breakdownOf(pay, multiplier)),
-  }
-  const { installments, decimals } = inputs
-  const record = applyAdjustments(calculated, adjustments, { installments, decimals })
+  const record = recordedPay(inputs, adjustments, multiplier)
   const { company_id, payment_date, payroll_month: month, payroll_year: year } = run
   const notes = joinNotes([
     accountProblem(company_id, employee.id),

@@ -13,6 +13,7 @@ import { createFiscalYear } from '../../ledger/fiscal/years.ts'
 import { createJournalEntry } from '../../ledger/journal/entries.ts'
 import { getEmployeeAdvance } from '../advances/advances.ts'
 import { disburseEmployeeAdvance } from '../advances/disbursement.ts'
+import { reviewAdvanceInstallmentForPayroll } from '../advances/installments.ts'
 import { recordAdvanceRepayment } from '../advances/repayment.ts'
 import { createEmployeeAdvance } from '../advances/requests.ts'
 import { reverseEmployeeAdvance } from '../advances/reversal.ts'
@@ -199,19 +200,37 @@ describe('salaries of December', () => {
   })
 })
 
-it('salaries that are reversed and posted again in a later month count once in each month', () => {
-  reverse(post(1))
-  post(1)
-  const expense = db.all(
-    `SELECT SUBSTR(date, 1, 7) AS month, SUM(debit - credit) AS amount FROM journal_lines
-     JOIN journal_entries entry ON entry.id = entry_id JOIN accounts account ON account.id = account_id
-     WHERE account.code = '321000' GROUP BY month ORDER BY month`,
-  )
-  assert.deepEqual(expense, [
-    { month: '2026-01', amount: 6000 },
-    { month: '2026-03', amount: 0 },
-  ])
-  assertAllAgree('doing January again')
+describe('salaries that are reversed and posted again in a later month', () => {
+  const expenseByMonth = () =>
+    Object.fromEntries(
+      db
+        .all<{ month: string; amount: number }>(
+          `SELECT SUBSTR(date, 6, 2) AS month, SUM(debit - credit) AS amount FROM journal_lines
+           JOIN journal_entries entry ON entry.id = entry_id JOIN accounts account ON account.id = account_id
+           WHERE account.code = '321000' GROUP BY month`,
+        )
+        .map(({ month, amount }) => [month, amount]),
+    )
+
+  it('stay in their month, whatever day is planned for the payment', () => {
+    reverse(post(1))
+    reverse(post(1))
+    post(1, { payment_date: '2026-04-05' })
+    assert.deepEqual(expenseByMonth(), { '01': 6000, '03': 0 })
+    assertAllAgree('doing January again')
+  })
+
+  it('can be posted on a later day if the month of the reversal is closed', () => {
+    reverse(post(1))
+    const { id } = calculate(1)
+    approvePayrollRun(ctx, id, {})
+    const close = "UPDATE accounting_periods SET status = ? WHERE start_date = '2026-03-01'"
+    db.run(close, 'CLOSED')
+    refused(() => postPayrollRun(ctx, id, {}), /^الفترة المحاسبية .* مغلقة/)
+    postPayrollRun(ctx, id, { date: '2026-04-01' })
+    db.run(close, 'OPEN')
+    assert.deepEqual(expenseByMonth(), { '01': 6000, '03': -6000, '04': 6000 })
+  })
 })
 
 it('an advance of December is reversed in the old year, unless its balance was carried forward', () => {
@@ -456,6 +475,53 @@ describe('the last pay of an employee who leaves', () => {
     recordAdvanceRepayment(ctx, advance, { amount: 600 })
     refused(() => postPayrollRecord(ctx, draft.id, {}), /^mona: .*يلزم إدخال الراتب من جديد/)
     assert.equal(owed(advance), 100)
+  })
+})
+
+describe('a calculated run', () => {
+  const again = /^mona: .*يلزم إعادة احتساب المسير/
+
+  it('has to be calculated again if a new calculation would differ', () => {
+    const advance = lend('mona', 1000, 4, '2026-01-20')
+    const [installment] = getEmployeeAdvance(ctx, advance)?.installments ?? []
+    const tax = component('CMP-008')
+    const changes: [description: string, change: () => void, netPay: number | undefined][] = [
+      [
+        'a deferred instalment',
+        () => reviewAdvanceInstallmentForPayroll(ctx, installment?.id ?? '', { approved: false }),
+        6000,
+      ],
+      ['a tax', () => updateRow('salary_components', tax, { default_value: 10 }), 5400],
+      ['a new advance', () => void lend('mona', 300, 1, '2026-01-20'), 5100],
+      [
+        'the end of the employment',
+        () =>
+          updateRow('employees', 'mona', {
+            status: 'TERMINATED',
+            is_active: 0,
+            termination_date: '2026-01-15',
+          }),
+        undefined,
+      ],
+    ]
+    hire('omar', 4000)
+    const { id } = calculate(1)
+    for (const [description, change, netPay] of changes) {
+      approvePayrollRun(ctx, id, {})
+      change()
+      refused(() => postPayrollRun(ctx, id, {}), again)
+      const net = recalculatePayrollRun(ctx, id).items.find(({ employee_id }) => employee_id === 'mona')
+      assert.equal(net?.net_salary, netPay, description)
+    }
+    approvePayrollRun(ctx, id, {})
+    updateRow('salary_components', tax, { default_value: 0 })
+  })
+
+  it('still pays an employee who is suspended before it is posted', () => {
+    const { id } = calculate(1)
+    approvePayrollRun(ctx, id, {})
+    updateRow('employees', 'mona', { status: 'SUSPENDED', is_active: 0 })
+    assert.deepEqual(paidIn(postPayrollRun(ctx, id, {})), { mona: 6000 })
   })
 })
 

@@ -1,9 +1,11 @@
 import { fieldsOf } from '../../../core/audit/values.ts'
 import { round } from '../../../core/numbers.ts'
 import {
+  computePay,
   deductInstallments,
   type Pay,
   type PayAmounts,
+  type PayInputs,
   type PayLine,
   type PayParts,
   paySums,
@@ -77,7 +79,7 @@ export interface PayrollBreakdown {
   adjustments?: { id: string; type: AdjustmentType; amount: number; reason: string }[]
 }
 
-export function breakdownOf(pay: Pay<PayrollInstallment>, multiplier: number): PayrollBreakdown {
+function breakdownOf(pay: Pay<PayrollInstallment>, multiplier: number): PayrollBreakdown {
   const { lines, installments, amounts } = pay
   const linesOf = (...kinds: PayLine['kind'][]) =>
     lines.filter(({ kind }) => kinds.includes(kind)).map(lineOf)
@@ -173,6 +175,24 @@ export interface PayrollAdjustment {
 type Adjustable = PayAmounts &
   Pick<PayrollRecord, 'is_adjusted' | 'adjustment_amount' | 'adjustment_reason' | 'adjusted_by'> &
   Pick<PayrollRecord, 'breakdown_json'>
+
+/** Computes the pay of an employee, with its adjustments, as a record stores it. */
+export function recordedPay(
+  inputs: PayInputs<PayrollInstallment>,
+  adjustments: readonly PayrollAdjustment[],
+  multiplier: number,
+): Adjustable {
+  const pay = computePay(inputs)
+  const calculated = {
+    ...pay.amounts,
+    is_adjusted: 0,
+    adjustment_amount: 0,
+    adjustment_reason: null,
+    adjusted_by: null,
+    breakdown_json: JSON.stringify(breakdownOf(pay, multiplier)),
+  }
+  return applyAdjustments<Adjustable>(calculated, adjustments, inputs)
+}
 
 interface Owed {
   /** Those that are due with this pay. */

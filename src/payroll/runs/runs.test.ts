@@ -1,6 +1,5 @@
 import assert from 'node:assert/strict'
 import { beforeEach, describe, it } from 'node:test'
-import { getDayNameCode } from '../../../core/workingDay.ts'
 import { assertBooksAgree } from '../../../tests/books.ts'
 import { CLERK, COMPANY, ctxOf, OTHER_ADMIN, OTHER_COMPANY } from '../../../tests/harness.ts'
 import { settings } from '../../company/settings.ts'
@@ -8,7 +7,7 @@ import { db } from '../../db/connections.ts'
 import { insertRow, updateRow } from '../../db/rows.ts'
 import type { Row } from '../../db/sql.ts'
 import { updateAttendanceRecord } from '../../hr/attendance/changes.ts'
-import { datesOf } from '../../hr/leave/days.ts'
+import { datesOf, isWeekend } from '../../hr/leave/days.ts'
 import { approveLeaveRequest, reverseLeaveRequest } from '../../hr/leave/decisions.ts'
 import { createLeaveRequest } from '../../hr/leave/requests.ts'
 import { getLeaveTypes } from '../../hr/leave/types.ts'
@@ -285,9 +284,9 @@ describe('the calculation of pay', () => {
       )
       updateAttendanceRecord(ctx, marked?.id ?? '', { status: 'PRESENT', check_in: '09:00', reason: 'حضرت' })
     }
-    const missWorkingDays = () => {
-      for (const day of datesOf('2026-01-01', '2026-01-31'))
-        if (!['FRI', 'SAT'].includes(getDayNameCode(day))) absent('mona', day)
+    /** Marks the employee as absent on every day from Sunday to Thursday. */
+    const missWorkingDays = (from = '2026-01-01') => {
+      for (const day of datesOf(from, '2026-01-31')) if (!isWeekend(day)) absent('mona', day)
     }
     updateRow('leave_types', annual ?? '', { allow_negative_balance: 1 })
     const cases: [days: number, description: string, work: () => void][] = [
@@ -348,7 +347,15 @@ describe('the calculation of pay', () => {
         'unpaid leave for all working days of a month',
         () => leave(unpaid, '2026-01-01', '2026-01-31', { exclude_weekends: true }),
       ],
-      [30, 'absence on all working days of a month', missWorkingDays],
+      [30, 'absence on all working days of a month', () => missWorkingDays()],
+      [
+        30,
+        'absence on all working days of a month with a holiday',
+        () => {
+          missWorkingDays()
+          db.run("UPDATE attendance_records SET status = 'HOLIDAY' WHERE attendance_date = '2026-01-07'")
+        },
+      ],
       [
         21,
         'absence on all working days of a month, one Friday worked',
@@ -356,6 +363,22 @@ describe('the calculation of pay', () => {
           missWorkingDays()
           absent('mona', '2026-01-02')
           markPresent('2026-01-02')
+        },
+      ],
+      [
+        10,
+        'absence after half a month of paid leave',
+        () => {
+          leave(annual, '2026-01-01', '2026-01-15')
+          missWorkingDays('2026-01-16')
+        },
+      ],
+      [
+        30,
+        'absence on all working days since the employee was hired',
+        () => {
+          updateRow('employees', 'mona', { hire_date: '2026-01-18' })
+          missWorkingDays('2026-01-18')
         },
       ],
     ]
@@ -373,7 +396,7 @@ describe('the calculation of pay', () => {
     db.run("UPDATE payroll_runs SET status = 'REVERSED'")
     const { id } = run(2, { include_attendance_deductions: true })
     leave(unpaid, '2026-02-01', '2026-02-28')
-    refused(() => approvePayrollRun(ctx, id, {}), /تغيرت أيام غيابه/)
+    refused(() => approvePayrollRun(ctx, id, {}), /^منى سلفيا: .*يلزم إعادة احتساب المسير/)
     assert.equal(recordOf(recalculatePayrollRun(ctx, id), 'mona').net_salary, 0)
   })
 
