@@ -55,13 +55,14 @@ export async function getTrialBalanceReport(
   request: TrialBalanceRequest = {},
 ): Promise<TrialBalanceStatement> {
   const { decimals } = getCompanyLocalizationConfig(companyId)
-  const { filters, rows, totals, differences } = trialBalanceRows(companyId, request)
+  const { year = null, filters, rows, totals, differences } = trialBalanceRows(companyId, request)
   const company = { ...companyOf(companyId), decimals }
   const balanceCheck = checkOf(differences, company)
   const audit = await reconciliationAudit(companyId, decimals)
   const shown = (column: keyof Amounts, side: keyof Movement) => round(totals[column][side], decimals)
   return {
     company,
+    year,
     filters,
     balanceCheck,
     reconciliationAudit: { ...audit, isReconciled: audit.isReconciled && balanceCheck.isBalanced },
@@ -99,6 +100,7 @@ export function trialBalanceRows(companyId: string, request: TrialBalanceRequest
   )
   const direct = new Map(accounts.map(({ id }) => [id, amountsOf(movements.get(id))]))
   return {
+    year: window.year,
     filters,
     rows: rowsOf(accounts, direct, filters, decimals),
     totals: sumOf(direct.values()),

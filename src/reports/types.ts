@@ -377,6 +377,8 @@ export interface WrongCount {
 
 export interface TrialBalanceStatement {
   company: Company & { decimals: number }
+  /** Determines the opening balances. Null for all years. */
+  year: Pick<FiscalYear, 'name' | 'start_date' | 'end_date'> | null
   filters: TrialBalanceFilters
   balanceCheck: BalanceCheck
   reconciliationAudit: ReconciliationAudit

@@ -16,7 +16,7 @@ export function accountOption({
     name: name_ar,
     note: english,
     figures: balance_text,
-    chosenText: `${code} — ${name_ar}${english && ` (${english})`} [${balance_text}]`,
+    chosenText: `${code} — ${name_ar}${english && ` (${english})`}${balance_text && ` [${balance_text}]`}`,
   }
 }
 

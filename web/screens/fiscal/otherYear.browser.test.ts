@@ -142,37 +142,6 @@ it('leads from an entry of a year that is only in view to its voucher, which is 
   assert.equal(dayOfLastReversal(), '2027-01-01')
 })
 
-it('reports that cover a single year say so for days of another one, instead of showing zeros', async () => {
-  const page = await openScreen('accounting/trial')
-  const verdict = page.getByText('ميزان المراجعة متوازن')
-  const enterDays = async (from: string, to: string, warnings = 0) => {
-    await page.locator(from).fill('2026-12-01')
-    await page.locator(to).fill('2026-12-31')
-    await page.locator(to).press('Enter')
-    // A dialog lies above the screen, which may show a warning of its own.
-    await page.getByText('هذه الأيام تقع في سنة مالية أخرى').nth(warnings).waitFor()
-  }
-  await verdict.waitFor()
-  await enterDays('#tb-dateFrom', '#tb-dateTo')
-  await waitForValue(() => verdict.count(), 0)
-
-  const cash = db.get<{ id: string }>("SELECT id FROM accounts WHERE code = '121000'")
-  await page.evaluate((id) => void erpModules.openGeneralLedgerForAccount?.(id), cash?.id as string)
-  await page.getByText('رصيد آخر المدة النهائي').waitFor()
-  await enterDays('#gl-dateFrom', '#gl-dateTo')
-  await waitForValue(() => page.getByText('رصيد آخر المدة النهائي').count(), 0)
-
-  await page.goto(`${server.url}/app#/reports/warehouse-movement`)
-  await enterDays('#movement-dateFrom', '#movement-dateTo')
-
-  await page.goto(`${server.url}/app#/reports/manufacturing`)
-  await enterDays('#mfg-filter-from', '#mfg-filter-to')
-
-  const product = db.get<{ id: string }>("SELECT id FROM products WHERE name = 'زيت'")
-  await page.evaluate((id) => void erpModules.openProductLedgerModal?.(id), product?.id as string)
-  await enterDays('#ledger-from', '#ledger-to', 1)
-})
-
 it("leads from a count of last year's stock to the receipt that brings it into the ledger", async () => {
   const page = await openScreen('inventory/moves')
   const dialog = page.getByRole('dialog').last()

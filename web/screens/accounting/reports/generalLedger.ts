@@ -32,7 +32,7 @@ import {
   statusCard,
 } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
-import { daysOutsideYear, outsideYearNotice } from '../../fiscal/outsideYear.ts'
+import { daysOutsideYear, hasDaysToPrint, outsideYearNotice } from '../../fiscal/outsideYear.ts'
 import { accountOption, accountRank } from '../accountSearch.ts'
 import {
   amountCell,
@@ -90,12 +90,12 @@ export async function renderGeneralLedgerTab(view: HTMLElement, targetAccountId?
 }
 
 function draw(view: HTMLElement, data: GeneralLedgerResult, state: LedgerState): void {
-  const dated = { year: data.year, ...data.filters }
-  const hasFigures = hasAccount(data) && daysOutsideYear(dated) !== 'all'
+  const { year, filters } = data
+  const hasFigures = hasAccount(data) && daysOutsideYear(year, filters) !== 'all'
   render(
     view,
     html`${returnBanner(erpModules._glReturnContext)}
-      ${hasAccount(data) && outsideYearNotice(dated)}
+      ${hasAccount(data) && outsideYearNotice(year, filters)}
       ${hasFigures && summary(data)}
       <section class="card list">
         <form role="search" ${act('submit', filterGeneralLedger)}>
@@ -167,14 +167,15 @@ function placePicker(field: HTMLElement, data: GeneralLedgerResult): HTMLInputEl
   return input
 }
 
-function accountPicker({ accounts, account }: GeneralLedgerResult) {
+function accountPicker({ accounts, account, year, filters }: GeneralLedgerResult) {
+  const hasBalances = daysOutsideYear(year, filters) !== 'all'
   const chosen = accounts.find(({ id }) => id === account?.id)
   return createPicker({
     id: 'gl-account',
     placeholder: '-- اضغط للاختيار أو ابحث بالرقم أو الاسم --',
     noMatchText: 'لا توجد حسابات مطابقة للبحث.',
     rows: accounts,
-    show: accountOption,
+    show: (row) => accountOption(hasBalances ? row : { ...row, balance_text: '' }),
     rank: accountRank,
     choosesBestMatch: true,
     chosen,
@@ -307,10 +308,10 @@ export function openAccountLedger(accountId: string | null, options: LedgerOptio
   return undefined
 }
 
-/** The ledger on screen. Tells the user if there is none. */
+/** The ledger on screen. Tells the user if there is none, or none for the requested days. */
 function loadedLedger(purpose: string): AccountLedger | undefined {
   const data = erpModules._glData
-  if (hasAccount(data)) return data
+  if (hasAccount(data)) return hasDaysToPrint(data.year, data.filters) ? data : undefined
   showToast(`يرجى اختيار حساب مالي أولاً ${purpose} كشف الأستاذ العام.`, 'error')
   return undefined
 }
@@ -358,8 +359,7 @@ export async function exportGeneralLedgerToExcel(): Promise<void> {
     filename: `دفتر_الأستاذ_${code}_${getLocalToday()}`,
     sheetName: 'الأستاذ العام',
     title: `دفتر الأستاذ العام — ${code} — ${name_ar}`,
-    subtitle:
-      parts.map(([label, amount]) => `${label}: ${moneyText(amount)}`).join(' | ') + dateRange(data.filters),
+    subtitle: parts.map(([label, amount]) => `${label}: ${moneyText(amount)}`).join(' | ') + dateRange(data),
     columns: reportColumns({ memo: 'البيان والشرح', debit: 'مدين (+)', credit: 'دائن (-)' }),
     data: data.rows,
   })
@@ -371,7 +371,7 @@ export function printGeneralLedger(): void {
   const { code, name_ar, category, type, normal_balance } = data.account
   printTable({
     title: `دفتر الأستاذ العام — ${code} / ${name_ar}`,
-    subtitle: `طبيعة الحساب: ${normal_balance === 'DEBIT' ? 'مدين أصلي' : 'دائن أصلي'} | التصنيف: ${category || type}${dateRange(data.filters)}`,
+    subtitle: `طبيعة الحساب: ${normal_balance === 'DEBIT' ? 'مدين أصلي' : 'دائن أصلي'} | التصنيف: ${category || type}${dateRange(data)}`,
     columns: reportColumns({ memo: 'البيان', debit: DEBIT_SIDE, credit: CREDIT_SIDE }),
     data: data.rows,
     summaryCards: [

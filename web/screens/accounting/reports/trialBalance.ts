@@ -27,7 +27,7 @@ import {
 } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
 import { session } from '../../../shell/session.ts'
-import { daysOutsideYear, outsideYearNotice } from '../../fiscal/outsideYear.ts'
+import { daysOutsideYear, hasDaysToPrint, outsideYearNotice } from '../../fiscal/outsideYear.ts'
 import { amountCell, dateRange, periodFields, queryOf, readPeriod } from './parts.ts'
 
 type ViewMode = '6col' | '2col'
@@ -119,11 +119,11 @@ function currentState(): TrialBalanceState {
 function draw(view: HTMLElement, data: TrialBalanceResult): void {
   const { viewMode, ...period } = currentState()
   const { columns } = VIEWS[viewMode]
-  const dated = { year: data.year, ...data.filters }
-  const hasFigures = daysOutsideYear(dated) !== 'all'
+  const { year, filters } = data
+  const hasFigures = daysOutsideYear(year, filters) !== 'all'
   render(
     view,
-    html`${outsideYearNotice(dated)}
+    html`${outsideYearNotice(year, filters)}
       ${hasFigures && verdict(data, viewMode)}
       <section class="card list">
         <form class="toolbar" role="search" ${act('submit', filterTrialBalance)}>
@@ -242,10 +242,10 @@ function toggleTrialBalanceView(mode: string): unknown {
   return view && data ? draw(view, data) : callMember('switchAccTab', 'trial')
 }
 
-/** The loaded report. Tells the user if it is missing or empty. */
+/** The loaded report. Tells the user if it is missing or has nothing for the requested days. */
 function loadedReport(purpose: string): TrialBalanceResult | undefined {
   const data = erpModules._trialBalanceData
-  if (data?.rows.length) return data
+  if (data?.rows.length) return hasDaysToPrint(data.year, data.filters) ? data : undefined
   showToast(`بيانات ميزان المراجعة غير متوفرة ${purpose}.`, 'error')
   return undefined
 }
@@ -282,7 +282,7 @@ export async function exportTrialBalanceToExcel(): Promise<void> {
     filename: `ميزان_المراجعة_${getLocalToday()}`,
     sheetName: 'ميزان المراجعة',
     title: TITLE,
-    subtitle: `إجمالي المدين: ${moneyText(totalDebit)} | إجمالي الدائن: ${moneyText(totalCredit)} | الحالة: ${stateOf(data)}${dateRange(data.filters)}`,
+    subtitle: `إجمالي المدين: ${moneyText(totalDebit)} | إجمالي الدائن: ${moneyText(totalCredit)} | الحالة: ${stateOf(data)}${dateRange(data)}`,
     columns: reportColumns('النوع المالي'),
     data: data.rows,
   })
@@ -293,7 +293,7 @@ export function printTrialBalance(): void {
   if (!data) return
   printTable({
     title: TITLE,
-    subtitle: `كشف ميزان المراجعة ومطابقة الأرصدة المدينة والدائنة${dateRange(data.filters)}`,
+    subtitle: `كشف ميزان المراجعة ومطابقة الأرصدة المدينة والدائنة${dateRange(data)}`,
     columns: reportColumns(currentState().viewMode === '2col' ? 'النوع المالي' : 'النوع'),
     data: data.rows,
     summaryCards: [

@@ -3,23 +3,27 @@ import type { CellObject, SheetData } from 'write-excel-file/universal'
 import { issuerName } from '../../../engines/company.ts'
 import { downloadFile, getCurrency, getLocalToday, openReportPreview } from '../../../engines/index.ts'
 import { a4Document, bidi, html, plainBidi } from '../../../kit/index.ts'
+import { hasDaysToPrint, outsideYearSuffix } from '../../fiscal/outsideYear.ts'
 import { wholeTable } from './drawing.ts'
 import type { Values } from './figures.ts'
-import { scopeOf } from './filters.ts'
+import { scopeOf, shownYear } from './filters.ts'
 import { type Report, state } from './state.ts'
 import { VIEWS } from './views/index.ts'
 import type { View } from './views/view.ts'
 import { isolatePercentTerms } from './wording.ts'
 
-/** The last report. If there is none, tells the user and returns undefined. */
+/** The last report. If there is none, or none for the requested days, tells the user and returns undefined. */
 function requireReport(missingText: string): (Report & { rows: Values[] }) | undefined {
   const { report } = state
+  if (!hasDaysToPrint(shownYear(), state.filters)) return undefined
   if (report?.rows?.length) return { ...report, rows: report.rows }
   alert(missingText)
   return undefined
 }
 
 const titleOf = ({ reportTitle }: Report): string => reportTitle || 'تقرير التصنيع'
+const describeScope = (report: Report): string =>
+  scopeOf(report) + outsideYearSuffix(shownYear(), state.filters)
 const now = (): string => new Date().toLocaleString('ar-EG')
 
 export async function exportExcel(): Promise<void> {
@@ -64,7 +68,7 @@ const HEADING = {
 function sheetRows(report: Report & { rows: Values[] }, columns: SheetColumns): SheetData {
   return [
     [{ value: titleOf(report), fontWeight: 'bold', fontSize: 14 }],
-    [{ value: plainBidi(scopeOf(report)) }],
+    [{ value: plainBidi(describeScope(report)) }],
     [{ value: `تاريخ الاستخراج: ${now()}` }],
     [{ value: issuerName() }],
     columns.map(({ label }) => ({ ...HEADING, value: label })),
@@ -92,7 +96,7 @@ export async function printReport(): Promise<void> {
     css: CSS,
     body: html`<header class="head"><div class="print-company-name">${issuerName()}</div><h1>${title}</h1>
         <p>نظام VUVIDAZUR AZE — تقارير التصنيع وتكاليف الإنتاج والربحية | العملة: ${getCurrency()} | تاريخ الطباعة: ${now()}</p>
-        <p class="scope">${bidi(scopeOf(report))}</p></header>
+        <p class="scope">${bidi(describeScope(report))}</p></header>
       ${calculationRule && html`<p class="rule"><b>قاعدة الاحتساب:</b> ${isolatePercentTerms(calculationRule)}</p>`}
       ${isShown && wholeTable(VIEWS[reportKey], rows)}`,
   })

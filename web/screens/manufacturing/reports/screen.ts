@@ -17,7 +17,7 @@ import {
   tieRequestsTo,
 } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
-import { outsideYearNotice } from '../../fiscal/outsideYear.ts'
+import { daysOutsideYear, outsideYearNotice } from '../../fiscal/outsideYear.ts'
 import { renderReportTable, renderSummaryKpis } from './drawing.ts'
 import { drawLists, filterBar, placeProductPicker, readProductChoice, shownYear } from './filters.ts'
 import { loadCatalog, loadLists, loadReport } from './loading.ts'
@@ -156,12 +156,16 @@ function drawReport(
 ): void {
   const view = VIEWS[reportKey]
   const rule = calculationRule || rulesNotice
+  const hasDays = daysOutsideYear(shownYear(), state.filters) !== 'all'
   render(
     content,
-    html`${outsideYearNotice({ ...state.filters, year: shownYear() })}
-      ${rule && notice('info', 'info', html`<b>قاعدة الاحتساب المحاسبي:</b> ${isolatePercentTerms(rule)}`)}
-      ${view && renderSummaryKpis(view, summary ?? {})}
-      <section class="card">${rows?.length ? html`<div class="table-wrap table-container"></div>` : emptyCard()}</section>`,
+    html`${outsideYearNotice(shownYear(), state.filters)}
+      ${
+        hasDays &&
+        html`${rule && notice('info', 'info', html`<b>قاعدة الاحتساب المحاسبي:</b> ${isolatePercentTerms(rule)}`)}
+          ${view && renderSummaryKpis(view, summary ?? {})}
+          <section class="card">${rows?.length ? html`<div class="table-wrap table-container"></div>` : emptyCard()}</section>`
+      }`,
   )
   preloadWorkbookWriter()
   const table = content.querySelector('.table-container')

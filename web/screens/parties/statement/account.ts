@@ -108,7 +108,7 @@ export function notCarriedOverWarning(statement: Statement): string {
 
 const lacksLastYear = (statement: Statement): boolean =>
   Math.abs(statement.unopenedBalance) >= tolerances(getDecimalPlaces()).same &&
-  daysOutsideYear(statement) !== 'all'
+  daysOutsideYear(statement.year, statement) !== 'all'
 
 export interface BalanceTexts {
   /** Names the closing balance and its side, debit or credit. */
@@ -124,7 +124,7 @@ export interface BalanceTexts {
 /** The words for the closing balance, on screen and on paper. */
 export function describeBalance(statement: Statement): BalanceTexts {
   const { partnerType, closingBalance } = statement
-  if (daysOutsideYear(statement) === 'all') {
+  if (daysOutsideYear(statement.year, statement) === 'all') {
     const title = 'الرصيد الختامي'
     return { title, shown: '-', full: `${title}: -`, status: 'أيام من سنة مالية أخرى', tone: 'warning' }
   }

@@ -28,7 +28,7 @@ import { erpModules } from '../../../shell/modules.ts'
 import { currentScreen } from '../../../shell/routes.ts'
 import { withRight } from '../../../shell/session.ts'
 import { amountCell, queryOf } from '../../accounting/reports/parts.ts'
-import { daysOutsideYear, outsideYearWarning } from '../../fiscal/outsideYear.ts'
+import { daysOutsideYear, outsideYearNotice } from '../../fiscal/outsideYear.ts'
 import {
   describeBalance,
   memoOf,
@@ -82,7 +82,8 @@ async function openPartnerAccountActivityModal(
 function show(statement: Statement): void {
   const { partnerType, partnerName, account, year, rows } = statement
   const { status, tone, full } = describeBalance(statement)
-  const elsewhere = outsideYearWarning(statement)
+  const unopened = notCarriedOverWarning(statement)
+  const elsewhere = outsideYearNotice(year, statement)
   void openModal(
     html`${modalHeader({
       title: `كشف حركة الحساب المالي: ${partnerName || account.name_ar}`,
@@ -102,8 +103,8 @@ function show(statement: Statement): void {
             ${callOnClick('printPartnerAccountActivity')}>${icon('print')}طباعة ومعاينة PDF</button>
         </div>
         ${dateBar(statement)}
-        ${[elsewhere, notCarriedOverWarning(statement)].map((text) => text && notice('warning', 'warning', bidi(text)))}
-        ${daysOutsideYear(statement) !== 'all' && figures(statement)}
+        ${elsewhere} ${unopened && notice('warning', 'warning', bidi(unopened))}
+        ${daysOutsideYear(year, statement) !== 'all' && figures(statement)}
         ${
           rows.length > 0
             ? html`<div class="table-wrap" id="partner-act-rows"></div>`

@@ -33,7 +33,7 @@ export function buildPrintablePartnerActivityHtml(statement: Statement): string 
   const texts = PARTNERS[partnerType]
   const name = statement.partnerName || texts.missingName
   const { title, shown, full, status, tone } = describeBalance(statement)
-  const notes = [outsideYearWarning(statement), notCarriedOverWarning(statement)]
+  const notes = [outsideYearWarning(year, statement), notCarriedOverWarning(statement)]
   const card = (value: string, label: string, look = '', note = '') =>
     html`<div class="${look}"><b><bdi>${value}</bdi></b>${label}${note && html`<div>${note}</div>`}</div>`
   return a4Document({
@@ -57,7 +57,7 @@ export function buildPrintablePartnerActivityHtml(statement: Statement): string 
       </section>
       ${notes.map((note) => note && html`<p><b>${bidi(note)}</b></p>`)}
       ${
-        daysOutsideYear(statement) !== 'all' &&
+        daysOutsideYear(year, statement) !== 'all' &&
         html`<div class="print-cards">
         ${card(moneyText(statement.openingBalance), 'الرصيد الافتتاحي')}
         ${card(moneyText(statement.totalDebit), 'إجمالي المدين (+)', 'success')}

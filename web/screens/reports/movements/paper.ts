@@ -4,6 +4,7 @@ import { getLocalToday, moneyText, openReportPreview } from '../../../engines/in
 import { numberText, signedText } from '../../../frame/index.ts'
 import {
   a4Document,
+  bidi,
   companyBlock,
   type Html,
   html,
@@ -15,11 +16,13 @@ import {
 } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
 import { session } from '../../../shell/session.ts'
+import { hasDaysToPrint, outsideYearSuffix } from '../../fiscal/outsideYear.ts'
 import { type Movement, type MovementReport, movementCells, TITLE } from './report.ts'
 
 async function printWarehouseMovementReport(): Promise<void> {
   const report = await erpModules._currentWarehouseMovementReport?.()
   if (!report) return showToast('بيانات تقرير حركة المستودعات غير متوفرة للطباعة.', 'warning')
+  if (!hasDaysToPrint(report.year, report.filters)) return
   await openReportPreview(movementPaper(report), `تقرير_حركة_المستودعات_${getLocalToday()}.pdf`, TITLE, true)
 }
 
@@ -32,7 +35,7 @@ function movementPaper(report: MovementReport): string {
     body: html`<header class="print-header">
         ${companyBlock(session.currentCompany)}
         <div>${printedHeading(TITLE)}
-          <div>${placeOf(report)} | ${productOf(report)} | ${periodOf(report)}</div>
+          <div>${placeOf(report)} | ${productOf(report)} | ${periodOf(report)}${bidi(outsideYearSuffix(report.year, report.filters))}</div>
           <div>تاريخ الاستخراج: ${printedAt()} | المستخدم: ${session.currentUser?.name || 'مدير النظام'}</div></div>
       </header>
       ${verdict(report)}

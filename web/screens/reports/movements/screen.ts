@@ -75,8 +75,8 @@ async function renderWarehouseMovementReport(view: HTMLElement, filters?: Filter
   if (!report.ok) return showFailure(view, report)
   if (!moves.ok) return showFailure(view, moves)
   draw(view, report.data, warehouses)
-  const place = movesPlace(view) as HTMLElement
-  drawWithOlderRows<Movement>(place, path, moves.data, (rows) => drawTable(place, rows))
+  const place = movesPlace(view)
+  if (place) drawWithOlderRows<Movement>(place, path, moves.data, (rows) => drawTable(place, rows))
   erpModules._currentWarehouseMovementReport = () => loadWholeReport(report.data, path)
 }
 
@@ -97,10 +97,11 @@ const showFailure = (view: HTMLElement, failure: Failure): void =>
 const isDrawn = (view: HTMLElement): boolean => view.querySelector('#movement-warehouse') !== null
 
 function draw(view: HTMLElement, report: MovementReport, warehouses: readonly WarehouseAnswer[]): void {
-  const dated = { year: report.year, ...report.filters }
+  const { year, filters } = report
+  const hasDays = daysOutsideYear(year, filters) !== 'all'
   render(
     view,
-    html`${verdict(report)} ${outsideYearNotice(dated)} ${daysOutsideYear(dated) !== 'all' && figures(report)}
+    html`${outsideYearNotice(year, filters)} ${hasDays && html`${verdict(report)} ${figures(report)}`}
       <section class="card list">
         <form role="search" ${act('submit', applyFilters)}>
           <div class="toolbar">
@@ -111,7 +112,7 @@ function draw(view: HTMLElement, report: MovementReport, warehouses: readonly Wa
           </div>
           <div class="toolbar">${filterFields(report, warehouses)}</div>
         </form>
-        <div class="table-wrap" id="movement-rows"></div>
+        ${hasDays && html`<div class="table-wrap" id="movement-rows"></div>`}
       </section>`,
   )
   placePicker(view, productPicker(report))

@@ -7,9 +7,11 @@ import type { TrialBalanceRow, TrialBalanceStatement } from '../../../../src/rep
 import { downloadFile, getExcelNumFmt, openReportPreview } from '../../../engines/index.ts'
 import {
   a4Document,
+  bidi,
   companyBlock,
   type Html,
   html,
+  plainBidi,
   printedHeading,
   showToast,
   signatureRow,
@@ -25,6 +27,7 @@ import {
   GROUPS,
   LEVELS,
   nameIn,
+  openingWarning,
   partOf,
   REPORT_TYPES,
   TITLE,
@@ -52,6 +55,7 @@ function trialBalancePaper(report: TrialBalanceStatement): string {
   const { company, filters } = report
   const issuer = session.currentCompany ?? company
   const part = partOf(report)
+  const warning = openingWarning(report)
   const now = new Date().toLocaleString('ar-EG', { dateStyle: 'long', timeStyle: 'short' })
   const fact = (label: string, value: Html | string) => html`<div>${label}<b>${value}</b></div>`
   return a4Document({
@@ -63,6 +67,7 @@ function trialBalancePaper(report: TrialBalanceStatement): string {
         <div>${printedHeading(TITLE)}<div><b>${nameIn(REPORT_TYPES, filters.reportType)}</b></div>${!part && balanceMark(report)}</div>
       </header>
       ${filters.includeDrafts && html`<p class="drafts">${DRAFTS}</p>`}
+      ${warning && html`<p class="drafts">${bidi(warning)}</p>`}
       <div class="scope">
         ${fact('السنة المالية:', filters.fiscalYearName ?? 'السنة المالية النشطة')}
         ${fact('الفترة المحاسبية:', html`من <bdi>${filters.dateFrom}</bdi> إلى <bdi>${filters.dateTo}</bdi>`)}
@@ -146,6 +151,9 @@ function sheetRows(report: TrialBalanceStatement): SheetData {
   const amount = (value: number) =>
     ({ value, format: `${places};[Red]-${places};"-"`, align: 'right' }) as const
   const part = partOf(report)
+  const warnings = [filters.includeDrafts && DRAFTS_IN_SHEET, plainBidi(openingWarning(report))].filter(
+    Boolean,
+  )
   // Each text spans enough columns to keep the next one from covering it.
   const about = [
     [`نوع الميزان: ${nameIn(REPORT_TYPES, filters.reportType)}${part && ` | جزء منه يشمل: ${part}`}`, 2],
@@ -160,7 +168,7 @@ function sheetRows(report: TrialBalanceStatement): SheetData {
       { value, columnSpan, wrap: true, height: part ? 45 : 15 },
       ...Array(columnSpan - 1).fill(null),
     ]),
-    filters.includeDrafts ? [{ value: DRAFTS_IN_SHEET, textColor: '#B91C1C' }] : [],
+    warnings.length > 0 ? [{ value: warnings.join(' '), textColor: '#B91C1C' }] : [],
     [
       { ...HEADING, value: 'كود الحساب', rowSpan: 2 },
       { ...HEADING, value: 'اسم الحساب المالي', rowSpan: 2 },

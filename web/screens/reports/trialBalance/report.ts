@@ -2,6 +2,7 @@
 import { groupDigits } from '../../../../core/numbers.ts'
 import type { TrialBalanceRow, TrialBalanceStatement } from '../../../../src/reports/types.ts'
 import { type Choice, type Html, html } from '../../../kit/index.ts'
+import { daysOutsideYear } from '../../fiscal/outsideYear.ts'
 
 declare module '../../../kit/act.ts' {
   interface ErpModules {
@@ -53,6 +54,16 @@ export function partOf({ filters }: TrialBalanceStatement): string {
   ]
     .filter(Boolean)
     .join('، ')
+}
+
+/**
+ * A warning if the year does not contain all days of the report, or an empty text. Movements are right then, but opening
+ * balances are those of another year.
+ */
+export function openingWarning({ year, filters }: TrialBalanceStatement): string {
+  return daysOutsideYear(year, filters) === 'none'
+    ? ''
+    : `بعض هذه الأيام أو كلها يقع خارج السنة المالية المختارة (${year?.name}). حركات الفترة صحيحة، لكن الأرصدة الافتتاحية والختامية ليست أرصدة السنة التي تقع فيها هذه الأيام.`
 }
 
 export const totalLabel = (report: TrialBalanceStatement): string =>

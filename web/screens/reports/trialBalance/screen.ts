@@ -9,6 +9,7 @@ import { preloadWorkbookWriter } from '../../../engines/index.ts'
 import { badge, EXPORT_TOOL, PRINT_TOOL, toolButton, workspaceHead } from '../../../frame/index.ts'
 import {
   act,
+  bidi,
   type Choice,
   callApi,
   callOnClick,
@@ -35,6 +36,7 @@ import {
   englishName,
   GROUPS,
   LEVELS,
+  openingWarning,
   REPORT_TYPES,
   totalCells,
   totalLabel,
@@ -76,6 +78,7 @@ async function loadYears(): Promise<void> {
 
 /** After a failed request, the check, prints and exports still show the last report. */
 function draw(view: HTMLElement, filters: Shown, report: TrialBalanceStatement | undefined): void {
+  const warning = report && openingWarning(report)
   render(
     view,
     html`<div class="screen">
@@ -85,6 +88,7 @@ function draw(view: HTMLElement, filters: Shown, report: TrialBalanceStatement |
         html`<div class="toolbar" id="trial-tools">${tools()}</div>`,
       )}
       <div class="tab-area"><div class="tab-view">
+        ${warning && notice('warning', 'warning', bidi(warning))}
         ${report && balanceBanner(report)}
         ${report && html`<section class="trial-audit" id="trial-audit" ${!isAuditShown && html`hidden`}>${auditPanel(report)}</section>`}
         <div id="trial-drafts" ${!(filters.includeDrafts || report?.filters.includeDrafts) && html`hidden`}>${notice('danger', 'warning', DRAFTS)}</div>

@@ -8,6 +8,7 @@ import { badge, figureCard, signedText, type Tone } from '../../../frame/index.t
 import {
   a4Document,
   act,
+  bidi,
   callApi,
   callOnClick,
   cancelButton,
@@ -31,7 +32,12 @@ import {
 import { erpModules } from '../../../shell/modules.ts'
 import { session } from '../../../shell/session.ts'
 import { queryOf } from '../../accounting/reports/parts.ts'
-import { daysOutsideYear, outsideYearNotice } from '../../fiscal/outsideYear.ts'
+import {
+  daysOutsideYear,
+  hasDaysToPrint,
+  outsideYearNotice,
+  outsideYearSuffix,
+} from '../../fiscal/outsideYear.ts'
 
 type Ledger = Awaited<ReturnType<typeof getProductLedger>>
 type Movement = Ledger['movements'][number]
@@ -94,9 +100,10 @@ async function openProductLedgerModal(productId: string, filters: LedgerFilters 
 
 const unitOf = ({ product }: ShownLedger, none: string): string => product.unit_label || product.unit || none
 
+const daysOf = ({ asked: { startDate, endDate } }: ShownLedger) => ({ dateFrom: startDate, dateTo: endDate })
+
 function show(ledger: ShownLedger): void {
-  const { product, movements, fiscalYear: year, asked } = ledger
-  const dated = { year, dateFrom: asked.startDate, dateTo: asked.endDate }
+  const { product, movements, fiscalYear } = ledger
   void openModal(
     html`${modalHeader({
       title: `سجل حركة الصنف: ${product.name} (${product.sku ?? ''})`,
@@ -105,14 +112,17 @@ function show(ledger: ShownLedger): void {
     })}
       <div class="modal-body">
         ${filterBar(ledger)}
-        ${outsideYearNotice(dated)}
-        ${daysOutsideYear(dated) !== 'all' && cards(ledger)}
-        <div class="toolbar">
-          <input type="search" class="input" id="ledger-search" autocomplete="off" aria-label="بحث في الحركات"
-            placeholder="ابحث برقم المستند، نوع الحركة، أو الطرف المرتبط..." ${act('input', filterLedgerRows)}>
-          <span class="text-soft">إجمالي الحركات المسجلة في الفترة: <b id="ledger-count">${movements.length}</b> حركة</span>
-        </div>
-        <div class="table-wrap" id="ledger-rows"></div>
+        ${outsideYearNotice(fiscalYear, daysOf(ledger))}
+        ${
+          daysOutsideYear(fiscalYear, daysOf(ledger)) !== 'all' &&
+          html`${cards(ledger)}
+            <div class="toolbar">
+              <input type="search" class="input" id="ledger-search" autocomplete="off" aria-label="بحث في الحركات"
+                placeholder="ابحث برقم المستند، نوع الحركة، أو الطرف المرتبط..." ${act('input', filterLedgerRows)}>
+              <span class="text-soft">إجمالي الحركات المسجلة في الفترة: <b id="ledger-count">${movements.length}</b> حركة</span>
+            </div>
+            <div class="table-wrap" id="ledger-rows"></div>`
+        }
       </div>
       <footer class="modal-footer">${cancelButton('إغلاق')}
         <button type="button" class="btn" title="طباعة سجل الحركة" ${callOnClick('printProductLedger')}>${icon('print')}طباعة الكشف</button>
@@ -250,6 +260,7 @@ function filterLedgerRows(): void {
 
 async function printProductLedger(): Promise<void> {
   if (!shown) return showToast('بيانات كشف الحركة غير متوفرة للطباعة.', 'warning')
+  if (!hasDaysToPrint(shown.fiscalYear, daysOf(shown))) return
   const { name, sku } = shown.product
   const file = `كشف_حركة_${safeFileName(sku || name || 'product')}.pdf`
   await openReportPreview(ledgerPaper(shown), file, `كشف حركة صنف — ${name}`, true)
@@ -257,7 +268,7 @@ async function printProductLedger(): Promise<void> {
 
 /** Prints all moves, including those that the search hides. */
 function ledgerPaper(ledger: ShownLedger): string {
-  const { product, summary, movements, asked } = ledger
+  const { product, summary, movements, asked, fiscalYear } = ledger
   return a4Document({
     title: `كشف حركة صنف — ${product.name}`,
     landscape: true,
@@ -267,7 +278,7 @@ function ledgerPaper(ledger: ShownLedger): string {
         <div>${printedHeading('كشف حركة صنف (Item Movement Ledger)')}
           <div><b>${product.name}</b> (<bdi>${product.sku}</bdi>)</div>
           <div>الباركود: <bdi>${product.barcode || '-'}</bdi> | وحدة القياس: ${unitOf(ledger, 'قطعة')}</div>
-          <div>الفترة: <bdi>${asked.startDate || 'البداية'}</bdi> إلى <bdi>${asked.endDate || 'الآن'}</bdi> | تاريخ الطباعة: ${printedAt()}</div>
+          <div>الفترة: <bdi>${asked.startDate || 'البداية'}</bdi> إلى <bdi>${asked.endDate || 'الآن'}</bdi>${bidi(outsideYearSuffix(fiscalYear, daysOf(ledger)))} | تاريخ الطباعة: ${printedAt()}</div>
           <div>المستخدم: ${session.currentUser?.name || 'مدير النظام'}</div></div>
       </header>
       ${summaryCards([
