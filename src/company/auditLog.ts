@@ -4,7 +4,8 @@ import { hasAnyKey } from '../../core/permissions.ts'
 import { type LocalizedAuditEntry, localizeAuditEntry } from '../audit/readers.ts'
 import { db } from '../db/connections.ts'
 import { type Figures, LongList } from '../db/longList.ts'
-import { and, type SqlClause } from '../db/sql.ts'
+import type { PermissionKey } from '../db/permissionCatalogue.ts'
+import { and, inList, type SqlClause } from '../db/sql.ts'
 import type { Ctx } from '../http/context.ts'
 
 interface AuditRow {
@@ -36,16 +37,47 @@ const DEFAULT_COUNT = 50
 const MAX_ROWS = 200
 const MAX_NOTICES = 5
 
+/** The right that shows users the actions on each type of record. */
+const VIEW_KEYS: Readonly<Record<string, PermissionKey>> = {
+  JournalEntry: 'accounting.journal.view',
+  // The log does not tell wages from payments to suppliers.
+  PaymentVoucher: 'accounting.journal.view',
+  Expense: 'accounting.journal.view',
+  FiscalYear: 'accounting.journal.view',
+  AccountingPeriod: 'accounting.journal.view',
+  Account: 'accounting.account.view',
+  Customer: 'sales.customer.view',
+  SalesInvoice: 'sales.invoice.view',
+  SalesReturn: 'sales.invoice.view',
+  Supplier: 'purchasing.supplier.view',
+  PurchaseInvoice: 'purchasing.invoice.view',
+  PurchaseReturn: 'purchasing.invoice.view',
+  Product: 'inventory.product.view',
+  Warehouse: 'inventory.warehouse.view',
+  WarehouseDocument: 'inventory.receipt.view',
+  StockMove: 'inventory.transfer.view',
+  Bom: 'manufacturing.bom.view',
+  bom: 'manufacturing.bom.view',
+  ProductionOrder: 'manufacturing.order.view',
+  Employee: 'hr.employee.view',
+  Department: 'hr.department.view',
+  Position: 'hr.position.view',
+  WorkShift: 'hr.shift.view',
+  AttendanceRecord: 'hr.attendance.view',
+  LeaveRequest: 'hr.leave.view',
+}
+
 /**
- * The latest actions in a company, or the whole log with `limit=all`. Recorded values may contain salaries,
- * so users who may not view the company's settings get only a few rows, without values.
+ * The latest actions in a company, or the whole log with `limit=all`. Recorded values may contain salaries, so users who
+ * may not view the company's settings get only a few rows, without values: their own actions, and those on records that
+ * they may see.
  */
 export function getAuditLogs(ctx: Ctx): AuditNotice[] | LongList<AuditNotice> {
   const { query } = ctx
   const requestedCount = wholeNumber(query.limit) ?? 0
   const count = requestedCount > 0 ? requestedCount : DEFAULT_COUNT
   if (!hasAnyKey(ctx, ['settings.company.view']))
-    return latest(ctx, Math.min(count, MAX_NOTICES)).map(noticeOf)
+    return latest(ctx, Math.min(count, MAX_NOTICES), visibleTo(ctx)).map(noticeOf)
   return query.limit === 'all' ? auditTrail(ctx) : latest(ctx, Math.min(count, MAX_ROWS))
 }
 
@@ -54,6 +86,15 @@ export const getAuditLog = (ctx: Ctx): AuditLogEntry | undefined =>
 
 const noticeOf = ({ old_values, new_values, breakdown, ip_address, ...notice }: AuditLogEntry): AuditNotice =>
   notice
+
+function visibleTo(ctx: Ctx): SqlClause {
+  const visible = Object.entries(VIEW_KEYS).filter(([, key]) => hasAnyKey(ctx, [key]))
+  const { sql, params } = inList(
+    'log.entity_type',
+    visible.map(([type]) => type),
+  )
+  return { sql: `(log.user_id = ? OR ${sql})`, params: [ctx.user.id, ...params] }
+}
 
 const ofCompany = ({ companyId }: Ctx): SqlClause => ({ sql: 'log.company_id = ?', params: [companyId] })
 
@@ -92,8 +133,8 @@ function countActs({ sql, params }: SqlClause): Figures {
   return figures
 }
 
-const latest = (ctx: Ctx, count: number): AuditLogEntry[] =>
-  readActs(ctx, undefined, { sql: 'LIMIT ?', params: [count] })
+const latest = (ctx: Ctx, count: number, wanted?: SqlClause): AuditLogEntry[] =>
+  readActs(ctx, wanted, { sql: 'LIMIT ?', params: [count] })
 
 function readActs(ctx: Ctx, wanted?: SqlClause, page: SqlClause = { sql: '', params: [] }): AuditLogEntry[] {
   const { companyId, company } = ctx

@@ -34,7 +34,7 @@ it("shows recorded values only to users who may view the company's settings", as
   for (let i = 0; i < 220; i++) {
     const company_id = i < 210 ? COMPANY : OTHER_COMPANY
     const created_at = `2026-03-01T10:00:00.${String(i).padStart(3, '0')}Z`
-    const row = { company_id, created_at, action: 'UPDATE_EMPLOYEE', ip_address: '10.0.0.7' }
+    const row = { company_id, created_at, action: 'UPDATE_EMPLOYEE', user_id: CLERK, ip_address: '10.0.0.7' }
     insertRow('audit_logs', { id: `log_${i}`, new_values: '{"basic_salary":9000}', ...row })
   }
   const read = (limit: string, userId?: string) =>
@@ -62,4 +62,21 @@ it("shows recorded values only to users who may view the company's settings", as
     api<Record<string, unknown>>('GET', `tenant/audit-logs/${id}`, undefined, userId)
   assert.equal((await act('log_0')).data.new_values, '{"basic_salary":9000}')
   assert.deepEqual([(await act('log_215')).status, (await act('log_0', CLERK)).status], [404, 403])
+})
+
+it('lists the latest actions that concern a user: his own, and those on records that he may see', async () => {
+  db.run('DELETE FROM audit_logs')
+  for (const [i, [entity_type, user_id]] of [
+    ['SalesInvoice', ADMIN],
+    ['Employee', ADMIN],
+    ['PaymentVoucher', ADMIN],
+    ['PaymentVoucher', CLERK],
+    ['User', ADMIN],
+  ].entries())
+    insertRow('audit_logs', { id: `${i}`, company_id: COMPANY, created_at: `${i}`, entity_type, user_id })
+  const idsFor = async (userId: string) => {
+    const { data } = await api<{ id: string }[]>('GET', 'tenant/audit-logs?limit=5', undefined, userId)
+    return data.map(({ id }) => id).join(' ')
+  }
+  assert.deepEqual([await idsFor(CLERK), await idsFor(ADMIN)], ['3 0', '4 3 2 1 0'])
 })
