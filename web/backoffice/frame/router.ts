@@ -22,8 +22,8 @@ import { adaptSidebarToPermissions, markOpenScreen } from './sidebar.ts'
 
 let openScreen: Screen | undefined
 
-/** The address that was opened last. */
-let openedAddress: string | undefined
+/** The address that the open screen was drawn for. */
+let shownFragment: string | undefined
 
 const currentRoute = (): string => location.hash.replace(/^#?\/?/, '') || 'overview'
 
@@ -34,17 +34,21 @@ const currentRoute = (): string => location.hash.replace(/^#?\/?/, '') || 'overv
 export const currentView = (): HTMLElement | null => document.querySelector('#sa-container > .view')
 
 /**
- * Follows the address after it has changed. If that happened while the console was starting, the event arrives when the
+ * Opens the screen of a changed address. If the address changed while the console was starting, the event arrives when that
  * screen is already open.
  */
+export function followAddress(): void {
+  if (location.hash !== shownFragment) handleHashChange()
+}
+
 export function handleHashChange(): void {
-  if (!isSignedIn()) showAdminLoginScreen()
-  else if (location.hash !== openedAddress) openAddress()
+  shownFragment = location.hash
+  if (isSignedIn()) openAddress()
+  else showAdminLoginScreen()
 }
 
 /** An unknown address leaves the open screen as it is. If none is open, the overview is shown. */
-export function openAddress(): void {
-  openedAddress = location.hash
+function openAddress(): void {
   const route = currentRoute()
   const screen = SCREENS.find((one) => one.route === route) ?? (currentView() ? undefined : SCREENS[0])
   markOpenScreen(route)

@@ -3,7 +3,7 @@ import type { SignedInAdministrator } from '../../../src/backoffice/session/sign
 import { callMember, hasMember } from '../../kit/index.ts'
 import { byId } from '../../pages/parts/forms.ts'
 import { showLayer } from './layers.ts'
-import { handleHashChange, openAddress } from './router.ts'
+import { followAddress, handleHashChange } from './router.ts'
 import { SA_AUTH_STATE, saSession } from './session.ts'
 import { adaptSidebarToPermissions } from './sidebar.ts'
 
@@ -16,7 +16,7 @@ export function showAdminDashboard(user: SignedInAdministrator): void {
   adaptSidebarToPermissions(user)
   if (hasMember('updateInquiriesBadge')) void callMember('updateInquiriesBadge')
 
-  addEventListener('hashchange', handleHashChange)
+  addEventListener('hashchange', followAddress)
   if (['', '#', '#/'].includes(location.hash)) history.replaceState(history.state, '', '#/overview')
-  openAddress()
+  handleHashChange()
 }
