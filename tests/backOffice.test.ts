@@ -8,6 +8,7 @@ import { logSuperAdminAudit } from '../src/audit/backOffice.ts'
 import type { AdministratorDetails } from '../src/backoffice/people/administrators.ts'
 import { backOfficeSections } from '../src/backoffice/routes.ts'
 import { queuePasswordResetCommand } from '../src/platform/commands/commands.ts'
+import { pathWithId } from './companyRoutes.ts'
 import {
   ADMIN,
   CLERK,
@@ -19,7 +20,6 @@ import {
   PLATFORM_ADMIN,
   startServer,
 } from './harness.ts'
-import { pathWithId } from './otherCompany.ts'
 
 const { api } = await startServer()
 

@@ -12,3 +12,9 @@ export const routeName = (route: Route): string => route.join(' ')
 
 /** Splits a text with one route a line, such as `GET customers/:id`. */
 export const linesOf = (text: string): string[] => text.trim().split(/\s*\n\s*/)
+
+/**
+ * The path of a request for a route, with the first alternative in brackets and with `id` for each parameter.
+ */
+export const pathWithId = (path: string, id: string): string =>
+  path.replace(/\(([^|)]+)[^)]*\)/g, '$1').replace(/:\w+/g, id)

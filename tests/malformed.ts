@@ -9,13 +9,13 @@ import { ADMIN_KEYS } from '../src/backoffice/keys.ts'
 import { platformInquiriesDb } from '../src/db/central.ts'
 import { insertRow } from '../src/db/rows.ts'
 import { bodyWith, INVALID_DATE, INVALID_NUMBER, type SignedIn, sendChecked } from './checkedRequests.ts'
+import { pathWithId } from './companyRoutes.ts'
 import { ADMIN, COMPANY, OTHER_COMPANY, PLATFORM_ADMIN, signIn } from './harness.ts'
 import {
   filledId,
   fillTables,
   findCrossReferences,
   otherCompanyIds,
-  pathWithId,
   pathWithOwnRecord,
   readOtherCompanyRows,
   referencesToOther,

@@ -4,10 +4,13 @@ import { it } from 'node:test'
 import type { Page } from 'playwright-core'
 import { PERMISSIONS } from '../src/db/permissionCatalogue.ts'
 import { insertRow } from '../src/db/rows.ts'
+import { createEmployee } from '../src/hr/employees/maintenance.ts'
 import { getAccountByCode } from '../src/ledger/chart/accounts.ts'
 import { generateFiscalYearPeriods } from '../src/ledger/fiscal/generation.ts'
+import { createExpense } from '../src/trading/expenses.ts'
 import { createPayment } from '../src/trading/vouchers/creation.ts'
 import type { Voucher } from '../src/trading/vouchers/reading.ts'
+import { companyRoutes, pathWithId } from './companyRoutes.ts'
 import { COMPANY, ctxOf, openPage, startServer } from './harness.ts'
 import { readPrintout } from './printouts.ts'
 import { waitForValue } from './waiting.ts'
@@ -18,18 +21,22 @@ generateFiscalYearPeriods(ctx, 'fy_2026')
 const party = { company_id: COMPANY, code: 'P-1' }
 insertRow('customers', { id: 'customer', ...party, name: 'شركة الأمل' })
 insertRow('suppliers', { id: 'supplier', ...party, name: 'مصنع الدلتا' })
-const [wages, capital] = ['412', '211000'].map((code) => getAccountByCode(COMPANY, code))
+const [wages, capital] = ['321000', '211000'].map((code) => getAccountByCode(COMPANY, code))
+/** Only wages and capital reach millions, so that a test finds them in every answer. */
+const [MILLIONS, SECRET] = [5_000_000, 'أجر مارس']
 const [receipt, deposit, payment, pay] = [
-  { type: 'CUSTOMER_RECEIPT', party_id: 'customer' },
-  { type: 'CUSTOMER_RECEIPT', counter_account_id: capital?.id },
-  { type: 'SUPPLIER_PAYMENT', party_id: 'supplier' },
-  { type: 'SUPPLIER_PAYMENT', counter_account_id: wages?.id },
-].map((voucher) => createPayment(ctx, { ...voucher, amount: 50 })) as [Voucher, Voucher, Voucher, Voucher]
+  { type: 'CUSTOMER_RECEIPT', party_id: 'customer', amount: 50 },
+  { type: 'CUSTOMER_RECEIPT', counter_account_id: capital?.id, amount: 2 * MILLIONS, notes: SECRET },
+  { type: 'SUPPLIER_PAYMENT', party_id: 'supplier', amount: 50 },
+  { type: 'SUPPLIER_PAYMENT', counter_account_id: wages?.id, amount: MILLIONS, notes: SECRET },
+].map((voucher) => createPayment(ctx, voucher)) as [Voucher, Voucher, Voucher, Voucher]
+const employee = createEmployee(ctx, { name: 'منى حسن', basic_salary: MILLIONS, notes: SECRET })
+createExpense(ctx, { category: 'رواتب', amount: MILLIONS, description: SECRET })
 
 const { url, api } = await startServer()
 
-/** Opens a screen for a new user who has the permissions that start with one of these texts. */
-async function openAs(permissions: string, address: string): Promise<Page> {
+/** Adds a user who has the permissions that start with one of these texts. */
+function addUser(permissions: string): string {
   const id = `only ${permissions}`
   insertRow('roles', { id, company_id: COMPANY, name: id, code: id })
   const isGiven = (permission: string) => permissions.split(' ').some((start) => permission.startsWith(start))
@@ -37,11 +44,33 @@ async function openAs(permissions: string, address: string): Promise<Page> {
     insertRow('role_permissions', { id: `${id} ${permission_id}`, role_id: id, permission_id })
   insertRow('users', { id, company_id: COMPANY, name: id, username: id, email: id, status: 'ACTIVE' })
   insertRow('user_roles', { id, user_id: id, role_id: id })
-  return openPage(`${url}/app${address}`, id)
+  return id
 }
+
+const openAs = (permissions: string, address: string): Promise<Page> =>
+  openPage(`${url}/app${address}`, addUser(permissions))
 
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
 const rowOf = (page: Page, text: string) => page.locator('tbody tr', { hasText: text })
+
+it('no answer tells users without rights to staff and ledger what employees are paid and owners invest', async () => {
+  const user = addUser('sales. purchasing. inventory warehouse. manufacturing. projects.')
+  const ids = [deposit, pay, employee, wages, capital].flatMap((one) => one?.id ?? [])
+  const revealing: string[] = []
+  let answered = 0
+  for (const [method, path] of companyRoutes) {
+    if (method !== 'GET') continue
+    for (const id of path.includes(':') ? [...ids, pay.journal_entry_id ?? ''] : ['']) {
+      const place = pathWithId(path, id)
+      const { status, data, message } = await api('GET', `tenant/${place}`, undefined, user)
+      if (status === 403) break
+      if (status === 200) answered++
+      if (/:-?\d{7}|\d,\d{3},\d{3}|أجر مارس/.test(JSON.stringify([data, message]))) revealing.push(place)
+    }
+  }
+  assert.deepEqual(revealing, [])
+  assert.ok(answered > 50)
+})
 
 for (const [permissions, own] of [
   ['sales.collection.', receipt],
@@ -68,22 +97,20 @@ for (const [permissions, own] of [
     await row.getByText('ملغي ومسترد').waitFor()
   })
 
-it('a user who posts purchases, but writes none, pays a supplier', async () => {
-  const page = await openAs('purchasing.invoice.post purchasing.supplier.view', '#/accounting')
-  await button(page, 'سند صرف').click()
-  await page.locator('#pmt-account-search-input').fill('مصنع الدلتا')
-  await page.keyboard.press('Enter')
-  await page.locator('#amount').fill('20')
-  await button(page, 'حفظ وترحيل سند الصرف').click()
-  await page.locator('tbody').getByText('20.00').waitFor()
-})
-
-it('a user who plans production, but sees no stock, opens an order', async () => {
-  const page = await openAs('manufacturing.order. manufacturing.bom.view', '#/manufacturing')
-  await button(page, 'أمر تشغيل جديد').click()
-  const warehouse = page.locator('.modal-content option', { hasText: 'المخزن' })
-  await warehouse.first().waitFor({ state: 'attached' })
-})
+for (const [permissions, title, party] of [
+  ['purchasing.invoice.post', 'سند صرف', 'مصنع الدلتا'],
+  ['sales.collection.view sales.collection.create', 'سند قبض', 'شركة الأمل'],
+] as const)
+  it(`a user with only the rights ${permissions} finds the party of a voucher and a cash box`, async () => {
+    const page = await openAs(permissions, '#/accounting')
+    await button(page, title).click()
+    await page.locator('#pmt-account-search-input').fill(party)
+    await page.keyboard.press('Enter')
+    await page.locator('#amount').fill('20')
+    await waitForValue(() => page.locator('#pmt-account-id').innerText(), /^(?!.*الرصيد).*الخزينة/s)
+    await page.locator('.modal-footer [type=submit]').click()
+    await page.locator('tbody').getByText('20.00').waitFor()
+  })
 
 it('a user with the rights inventory.receipt.* writes, prints and reverses a warehouse document', async () => {
   const page = await openAs('inventory.receipt.', '#/inventory')
@@ -116,19 +143,25 @@ it('a user who may only see reports chooses their year, period and warehouse', a
   await optionsOf('الفترة المحاسبية').filter({ hasText: 'مارس 2026' }).waitFor({ state: 'attached' })
   await page.getByRole('tab', { name: 'حركة وأرصدة المستودعات' }).click()
   await optionsOf('المستودع / الفرع').filter({ hasText: 'المخزن' }).waitFor({ state: 'attached' })
-})
-
-it('a form says once which lists it lacks, and does not ask to add what may exist', async () => {
-  const page = await openAs('sales.invoice.', '#/sales')
-  await page.locator('.workspace-actions [data-act-click*=openCreateSalesInvoiceModal]').click()
-  const missing = (names: string) => `تنقصك صلاحية ${names}. اطلبها من مدير الشركة، ثم أعد تحميل الصفحة.`
-  await waitForValue(
-    () => page.getByText('تنقصك صلاحية').allInnerTexts(),
-    [missing('"عرض: العملاء" و"عرض: الأصناف والمنتجات" و"عرض: المستودعات"')],
-  )
-  await page.locator('#sinv-product-search').fill(SALT)
+  // The customers may exist, so he is told what he lacks instead of being asked to add one.
+  await page.getByRole('tab', { name: 'تقرير المبيعات والعملاء' }).click()
+  await page.locator('#rep-customer-select').fill('الأمل')
   await waitForValue(
     () => page.locator('.picker-empty').allInnerTexts(),
-    [missing('"عرض: الأصناف والمنتجات"')],
+    ['تنقصك صلاحية "عرض: العملاء". اطلبها من مدير الشركة، ثم أعد تحميل الصفحة.'],
   )
+})
+
+it('a user who only writes invoices chooses from lists without costs and balances', async () => {
+  const page = await openAs('sales.invoice.', '#/sales')
+  await page.locator('.workspace-actions [data-act-click*=openCreateSalesInvoiceModal]').click()
+  await page.locator('#sinv-cust').fill('الأمل')
+  await page.getByRole('option', { name: 'شركة الأمل' }).click()
+  await page.locator('#sinv-product-search').fill(SALT)
+  await page.getByRole('listbox').getByRole('option').first().waitFor()
+  for (const list of ['customers', 'products', 'accounts/payment-eligible']) {
+    const { data } = await api<object[]>('GET', `tenant/${list}`, undefined, 'only sales.invoice.')
+    assert.ok(data.length > 0)
+    assert.doesNotMatch(JSON.stringify(data), /"\w*(cost|balance|owed)/)
+  }
 })

@@ -118,24 +118,42 @@ async function changeRole(role: string): Promise<string[]> {
   })
 }
 
-/** Presses all matching controls, one after the other. */
-async function pressMatching(selector: string): Promise<void> {
+/** Presses all matching controls, one after the other, and calls `visit` for the dialog that opens. */
+async function pressMatching(selector: string, visit: () => unknown): Promise<void> {
   const offered = page.locator(selector)
   for (let i = 0; i < (await offered.count()); i++) {
     await walker.press(offered.nth(i))
+    await visit()
     await walker.returnToTab()
   }
 }
 
 /**
- * Opens a screen and its parts: each tab with the dialogs for its first row, then the dialogs of the screen's head.
- * `enter` is called before each part, and returns whether to open it.
+ * Opens a screen and its parts: each tab with the dialogs of its toolbar and for its first row, then the dialogs of the
+ * screen's head. `enter` is called before each part, and returns whether to open it.
  */
-async function openScreen(screen: string, enter: (part: string) => boolean): Promise<void> {
-  const openDialogs = () => pressMatching('.view tbody tr:first-child [data-act-click*=Modal]')
-  await walker.visitTabs(screen, openDialogs, enter)
-  if (enter('head')) await pressMatching('.view .workspace-actions button')
+async function openScreen(
+  screen: string,
+  enter: (part: string) => boolean,
+  visit: () => unknown = () => {},
+): Promise<void> {
+  const openers = '.view :is(.toolbar, tbody tr:first-child) [data-act-click*=Modal]'
+  await walker.visitTabs(screen, () => pressMatching(openers, visit), enter)
+  if (enter('head')) await pressMatching('.view .workspace-actions button', visit)
 }
+
+/** Opens the searches of a form, and returns the messages that the user lacks the right to a list. */
+const findMissingLists = (): Promise<string[]> =>
+  page.evaluate(async (searches) => {
+    const shown = (): string[] => document.body.textContent.match(/تنقصك صلاحية[^.]*/g) ?? []
+    const found = shown()
+    for (const search of document.querySelectorAll<HTMLElement>(searches)) {
+      search.click()
+      await settled()
+      found.push(...shown())
+    }
+    return found
+  }, `${DIALOG} [role=combobox]`)
 
 /** Whether the server refuses the user one of these requests. */
 async function isAnyRefused(requests: Iterable<string>): Promise<boolean> {
@@ -151,13 +169,16 @@ async function isAnyRefused(requests: Iterable<string>): Promise<boolean> {
  * First, an administrator opens all parts of all screens, and the test notes their requests. Each other role then opens only
  * the parts with a request that the server refuses to it. In all other parts, its page may send every request.
  */
-it('pages offer each role only what the server allows', async () => {
+it('pages offer each role only what the server allows, and forms with all their lists', async () => {
   let sent = new Set<string>()
   page.on('request', (request) => {
     const [, path] = request.url().split('/api/')
     if (path) sent.add(`${request.method()} ${path}`)
   })
   const refusals: string[] = []
+  const noteMissingLists = async () => {
+    for (const message of await findMissingLists()) refusals.push(`${page.url()}: ${message}`)
+  }
   page.on('response', (answer) => {
     if (answer.status() === 403) refusals.push(`${page.url()}: ${answer.url()}`)
   })
@@ -182,7 +203,7 @@ it('pages offer each role only what the server allows', async () => {
       const refused = new Set<string>()
       for (const [part, requests] of requestsOf.get(screen) ?? [])
         if (await isAnyRefused(requests)) refused.add(part)
-      if (refused.size > 0) await openScreen(screen, (part) => refused.has(part))
+      if (refused.size > 0) await openScreen(screen, (part) => refused.has(part), noteMissingLists)
     }
   assert.deepEqual(refusals, [])
 })

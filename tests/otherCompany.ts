@@ -4,6 +4,7 @@
 import { db } from '../src/db/connections.ts'
 import { insertIfMissing } from '../src/db/schema.ts'
 import { ADMIN, COMPANY, OTHER_COMPANY } from './company.ts'
+import { pathWithId } from './companyRoutes.ts'
 
 interface Reference {
   child: string
@@ -197,12 +198,6 @@ const FIND_CROSS_REFERENCES = references
 export const findCrossReferences = cachedUntilWrite((): string[] =>
   db.all<{ name: string }>(FIND_CROSS_REFERENCES).map(({ name }) => name),
 )
-
-/**
- * The path of a request for a route, with the first alternative in brackets and with `id` for each parameter.
- */
-export const pathWithId = (path: string, id: string): string =>
-  path.replace(/\(([^|)]+)[^)]*\)/g, '$1').replace(/:\w+/g, id)
 
 /**
  * Like `pathWithId`, but with an existing record of the caller's company, so that the service reads the body.

@@ -8,9 +8,9 @@ import { db } from '../src/db/connections.ts'
 import { PERMISSIONS } from '../src/db/permissionCatalogue.ts'
 import { moduleOf } from '../src/http/announcing.ts'
 import { KEYS as LIST_KEYS } from '../web/shell/lists.ts'
-import { companyRoutes, linesOf, routeName } from './companyRoutes.ts'
+import { companyRoutes, linesOf, pathWithId, routeName } from './companyRoutes.ts'
 import { startServer } from './harness.ts'
-import { fillTables, pathWithId, pathWithOwnRecord } from './otherCompany.ts'
+import { fillTables, pathWithOwnRecord } from './otherCompany.ts'
 
 const { api } = await startServer()
 

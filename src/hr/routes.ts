@@ -1,4 +1,5 @@
 import { nowUtc } from '../../core/dates.ts'
+import { CHOOSING_KEYS } from '../../core/permissions.ts'
 import { endpoint } from '../http/endpoint.ts'
 import { can } from '../http/guards.ts'
 import { type Route, row } from '../http/routes.ts'
@@ -52,7 +53,7 @@ function masterRows(list: MasterList): Route[] {
     row(
       'GET',
       table,
-      view,
+      can(CHOOSING_KEYS[table]),
       endpoint(({ companyId, query }) => getMasters(companyId, list, query)),
     ),
     row(
@@ -112,7 +113,7 @@ const employeeRows: Route[] = [
   row(
     'GET',
     'employees/choices',
-    can('hr.attendance.create', 'hr.attendance.edit', 'hr.leave.create', 'hr.leave.edit', 'hr.employee.view'),
+    can(CHOOSING_KEYS.employees),
     endpoint(({ companyId }) => getEmployeeChoices(companyId)),
   ),
   row(
@@ -180,7 +181,7 @@ const shiftRows: Route[] = [
   row(
     'GET',
     shifts(),
-    can('hr.shift.view', 'hr.attendance.create', 'hr.attendance.edit'),
+    can(CHOOSING_KEYS.shifts),
     endpoint((ctx) => getWorkShifts(ctx, ctx.query)),
   ),
   row(

@@ -1,3 +1,5 @@
+import { CHOOSING_KEYS } from '../../core/permissions.ts'
+import { hideFields } from '../access/hiddenFields.ts'
 import type { Ctx } from '../http/context.ts'
 import { endpoint } from '../http/endpoint.ts'
 import { can, requireAuth } from '../http/guards.ts'
@@ -13,14 +15,13 @@ import { orderRows } from './orders/routes.ts'
 
 const viewBills = can('manufacturing.bom.view')
 
-const listBills = endpoint(({ companyId, query }) =>
+const findBills = ({ companyId, query }: Ctx) =>
   getBoms(companyId, {
     productId: query.product_id,
     status: query.status,
     search: query.q || query.search,
     isActive: query.is_active === undefined ? undefined : ['1', 'true'].includes(query.is_active),
-  }),
-)
+  })
 const showBill = endpoint(({ companyId, params }) => getBom(companyId, params.id), {
   missing: 'قائمة المواد (BOM) غير موجودة.',
 })
@@ -28,12 +29,17 @@ const showBill = endpoint(({ companyId, params }) => getBom(companyId, params.id
 const ownMessage = { message: ({ message }: { message: string }) => message }
 
 const billRows: Route[] = [
-  row('GET', 'boms', viewBills, listBills),
+  row(
+    'GET',
+    'boms',
+    can(CHOOSING_KEYS.boms),
+    endpoint((ctx) => hideFields(ctx, ['manufacturing.bom.view'], /cost/i, findBills(ctx))),
+  ),
   row(
     'GET',
     'boms/print',
     [requireAuth, can('manufacturing.bom.print_list', 'manufacturing.bom.print')],
-    listBills,
+    endpoint(findBills),
   ),
   row(
     'POST',

@@ -1,3 +1,5 @@
+import { CHOOSING_KEYS } from '../../core/permissions.ts'
+import { hideFields } from '../access/hiddenFields.ts'
 import { endpoint } from '../http/endpoint.ts'
 import { can } from '../http/guards.ts'
 import { type Route, row } from '../http/routes.ts'
@@ -13,8 +15,15 @@ function rowsOf(kind: PartyKind): Route[] {
     row(
       'GET',
       table,
-      view,
-      endpoint(({ companyId, query }) => getParties(companyId, kind, query.search)),
+      can(CHOOSING_KEYS[table]),
+      endpoint((ctx) =>
+        hideFields(
+          ctx,
+          [`${permission}.view`],
+          /balance|owed|credit_limit/,
+          getParties(ctx.companyId, kind, ctx.query.search),
+        ),
+      ),
     ),
     row(
       'POST',

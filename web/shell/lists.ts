@@ -8,26 +8,21 @@ import { hasPermission } from './session.ts'
 
 /** Any of the rights suffices. Messages about a missing right name the first. */
 export const KEYS: Readonly<Record<string, readonly PermissionKey[]>> = {
-  accounts: ['accounting.account.view'],
+  accounts: CHOOSING_KEYS.accounts,
+  'accounts/payment-eligible': CHOOSING_KEYS.paymentAccounts,
   'accounting-periods': CHOOSING_KEYS.years,
   'fiscal-years': CHOOSING_KEYS.years,
-  customers: ['sales.customer.view'],
-  suppliers: ['purchasing.supplier.view'],
-  products: ['inventory.product.view'],
+  customers: CHOOSING_KEYS.customers,
+  suppliers: CHOOSING_KEYS.suppliers,
+  products: CHOOSING_KEYS.products,
   warehouses: CHOOSING_KEYS.warehouses,
-  boms: ['manufacturing.bom.view'],
+  boms: CHOOSING_KEYS.boms,
   employees: ['hr.employee.view'],
-  departments: ['hr.department.view'],
-  positions: ['hr.position.view'],
-  'employees/choices': [
-    'hr.employee.view',
-    'hr.attendance.create',
-    'hr.attendance.edit',
-    'hr.leave.create',
-    'hr.leave.edit',
-  ],
-  'work-shifts': ['hr.shift.view', 'hr.attendance.create', 'hr.attendance.edit'],
-  'leave-types': ['hr.leave.view'],
+  'employees/choices': CHOOSING_KEYS.employees,
+  departments: CHOOSING_KEYS.departments,
+  positions: CHOOSING_KEYS.positions,
+  'work-shifts': CHOOSING_KEYS.shifts,
+  'leave-types': CHOOSING_KEYS.leaveTypes,
 }
 
 /** The right to add to each list, and whom to ask without it. */

@@ -1,3 +1,4 @@
+import { CHOOSING_KEYS } from '../../../core/permissions.ts'
 import type { Ctx } from '../../http/context.ts'
 import { endpoint } from '../../http/endpoint.ts'
 import { can } from '../../http/guards.ts'
@@ -41,7 +42,7 @@ export const leaveRows: Route[] = [
   row(
     'GET',
     types(),
-    can('hr.leave.view'),
+    can(CHOOSING_KEYS.leaveTypes),
     endpoint((ctx) => getLeaveTypes(ctx, ctx.query)),
   ),
   row(

@@ -1,26 +1,29 @@
+import { CHOOSING_KEYS } from '../../../core/permissions.ts'
 import { textOf } from '../../../core/text.ts'
+import { hideCosts } from '../../access/hiddenFields.ts'
 import type { AnyRow } from '../../db/connection.ts'
 import { db } from '../../db/connections.ts'
 import type { PermissionKey } from '../../db/permissionCatalogue.ts'
 import { identifier } from '../../db/sql.ts'
+import type { Ctx } from '../../http/context.ts'
 import { type Guard, requireAuth, requirePermission } from '../../http/guards.ts'
 import { Refusal } from '../../http/refusal.ts'
 
 interface Lookup {
   table: string
-  permission: PermissionKey
+  keys: PermissionKey | readonly PermissionKey[]
   missing: string
   codes: readonly string[]
 }
 
-const kind = (table: string, permission: PermissionKey, missing: string, codes = ['code']): Lookup => ({
+const kind = (table: string, keys: Lookup['keys'], missing: string, codes = ['code']): Lookup => ({
   table,
-  permission,
+  keys,
   missing,
   codes,
 })
 
-const PRODUCT = kind('products', 'inventory.product.view', 'كود الصنف / الباركود غير مسجل بالنظام', [
+const PRODUCT = kind('products', CHOOSING_KEYS.products, 'كود الصنف / الباركود غير مسجل بالنظام', [
   'sku',
   'barcode',
 ])
@@ -43,12 +46,13 @@ const kindOf = (type: string): Lookup | undefined => KINDS.get(type.toLowerCase(
 /** Requires the right to view the wanted kind of record. */
 export const canLookUp: Guard = (ctx) => {
   const wanted = kindOf(ctx.query.type ?? '')
-  return wanted ? requirePermission(wanted.permission)(ctx) : requireAuth(ctx)
+  return wanted ? requirePermission(wanted.keys)(ctx) : requireAuth(ctx)
 }
 
 /** Finds a record by code or id, including inactive ones. */
-export function lookupEntity(companyId: string, type: string, query: string): AnyRow {
-  const text = textOf(query)
+export function lookupEntity(ctx: Ctx): AnyRow {
+  const { type = '', query, q } = ctx.query
+  const text = textOf(query || q)
   if (!text) throw new Refusal('يرجى إدخال كود أو رمز البحث.')
   const wanted = kindOf(type)
   if (!wanted) throw new Refusal(`نوع البحث (${type}) غير مدعوم.`)
@@ -57,10 +61,10 @@ export function lookupEntity(companyId: string, type: string, query: string): An
   const hasCode = codes.map((code) => `LOWER(TRIM(${identifier(code)})) = LOWER(?)`).join(' OR ')
   const found = db.get(
     `SELECT * FROM ${identifier(table)} WHERE company_id = ? AND (${hasCode} OR id = ?)`,
-    companyId,
+    ctx.companyId,
     ...codes.map(() => text),
     text,
   )
   if (!found) throw new Refusal(missing)
-  return found
+  return hideCosts(ctx, [found])[0] as AnyRow
 }

@@ -1,3 +1,5 @@
+import { CHOOSING_KEYS } from '../../../core/permissions.ts'
+import { hideFields } from '../../access/hiddenFields.ts'
 import type { Ctx } from '../../http/context.ts'
 import { endpoint, sendFailure } from '../../http/endpoint.ts'
 import { sendJson, sendSuccess } from '../../http/envelope.ts'
@@ -14,15 +16,6 @@ import { getEligiblePaymentAccounts } from './paymentAccounts.ts'
 import { executeMergeChartOfAccounts, previewMergeChartOfAccounts, seedDefaultAccounts } from './template.ts'
 
 const view = can('accounting.account.view')
-/** Users who record payments need the list of cash and bank accounts. */
-const viewPaymentAccounts = can(
-  'accounting.account.view',
-  'accounting.journal.view',
-  'sales.collection.create',
-  'sales.invoice.create',
-  'purchasing.invoice.create',
-  'purchasing.invoice.post',
-)
 const create = can('accounting.account.create')
 const edit = can('accounting.account.edit')
 
@@ -30,6 +23,13 @@ const edit = can('accounting.account.edit')
 const chartPaths = (rest = ''): string[] => [`accounts${rest}`, `chart-of-accounts${rest}`]
 
 const ownMessage = ({ message }: { message: string }): string => message
+
+/** Users who may only choose an account do not see its balance, which would tell the wages paid from it. */
+const hideBalances = <Row extends object>(ctx: Ctx, accounts: readonly Row[]) =>
+  hideFields(ctx, ['accounting.account.view', 'accounting.journal.view'], /balance|net_debit/, accounts)
+
+const offeredPaymentAccounts = (ctx: Ctx) =>
+  hideBalances(ctx, getEligiblePaymentAccounts(ctx.companyId, ctx.query.selected_account_id))
 
 export const accountRows: Route[] = [
   row(
@@ -58,15 +58,22 @@ export const accountRows: Route[] = [
     edit,
     endpoint(executeMergeChartOfAccounts, { message: ownMessage }),
   ),
-  row('GET', chartPaths('/payment-eligible'), viewPaymentAccounts, endpoint(offeredPaymentAccounts)),
+  row(
+    'GET',
+    chartPaths('/payment-eligible'),
+    can(CHOOSING_KEYS.paymentAccounts),
+    endpoint(offeredPaymentAccounts),
+  ),
   row(
     'GET',
     chartPaths(),
-    view,
+    can(CHOOSING_KEYS.accounts),
     endpoint((ctx) => {
       const { payment_eligible, type, as_of, date } = ctx.query
       const isForPayments = payment_eligible === '1' || payment_eligible === 'true' || type === 'payment'
-      return isForPayments ? offeredPaymentAccounts(ctx) : getAccounts(ctx.companyId, as_of || date)
+      return isForPayments
+        ? offeredPaymentAccounts(ctx)
+        : hideBalances(ctx, getAccounts(ctx.companyId, as_of || date))
     }),
   ),
   row(
@@ -121,20 +128,8 @@ export const accountRows: Route[] = [
 ]
 
 export const lookupRows: Route[] = [
-  row(
-    'GET',
-    'lookup',
-    canLookUp,
-    endpoint(
-      ({ companyId, query }) => lookupEntity(companyId, query.type ?? '', query.query || query.q || ''),
-      { refusal: { status: 404 } },
-    ),
-  ),
+  row('GET', 'lookup', canLookUp, endpoint(lookupEntity, { refusal: { status: 404 } })),
 ]
-
-function offeredPaymentAccounts({ companyId, query }: Ctx) {
-  return getEligiblePaymentAccounts(companyId, query.selected_account_id)
-}
 
 /** A refused deletion returns all reasons and whether the account can be deactivated instead. */
 function answerDeletion(ctx: Ctx): void {

@@ -1,3 +1,5 @@
+import { CHOOSING_KEYS } from '../../../core/permissions.ts'
+import { hideCosts } from '../../access/hiddenFields.ts'
 import { endpoint } from '../../http/endpoint.ts'
 import { can } from '../../http/guards.ts'
 import { type Route, row } from '../../http/routes.ts'
@@ -16,13 +18,12 @@ export const productRows: Route[] = [
   row(
     'GET',
     'products',
-    view,
-    endpoint(({ companyId, query: { search, category, item_type, itemType, type } }) =>
-      flatMapInTurns(
-        productPortions(companyId, { search, category, itemTypes: item_type || itemType || type }),
-        (portion) => portion,
-      ),
-    ),
+    can(CHOOSING_KEYS.products),
+    endpoint((ctx) => {
+      const { search, category, item_type, itemType, type } = ctx.query
+      const filter = { search, category, itemTypes: item_type || itemType || type }
+      return flatMapInTurns(productPortions(ctx.companyId, filter), (portion) => hideCosts(ctx, portion))
+    }),
   ),
   row(
     'POST',

@@ -1,4 +1,5 @@
-import { CHOOSING_KEYS } from '../../../core/permissions.ts'
+import { CHOOSING_KEYS, hasAnyKey } from '../../../core/permissions.ts'
+import { hideCosts } from '../../access/hiddenFields.ts'
 import { endpoint } from '../../http/endpoint.ts'
 import { can } from '../../http/guards.ts'
 import { type Route, row } from '../../http/routes.ts'
@@ -7,7 +8,6 @@ import { getWarehouseStock, getWarehouseVoucherProducts } from './stock.ts'
 import { transferStock } from './transfers.ts'
 import { getWarehouse, getWarehouses } from './warehouses.ts'
 
-const view = can('inventory.warehouse.view')
 const choose = can(CHOOSING_KEYS.warehouses)
 const edit = can('inventory.warehouse.edit')
 
@@ -27,20 +27,26 @@ export const warehouseRows: Route[] = [
   row(
     'GET',
     'warehouses/:id/stock',
-    view,
-    endpoint(({ companyId, params, query }) => getWarehouseStock(companyId, params.id, query.date)),
+    can('inventory.warehouse.view', 'inventory.transfer.create'),
+    endpoint((ctx) => {
+      const stock = getWarehouseStock(ctx.companyId, ctx.params.id, ctx.query.date)
+      return hasAnyKey(ctx, ['inventory.warehouse.view']) ? stock : { items: hideCosts(ctx, stock.items) }
+    }),
   ),
   row(
     'GET',
     'warehouses/:id/voucher-products',
-    can('inventory.warehouse.view', 'inventory.receipt.view'),
-    endpoint(({ companyId, params, query }) =>
-      getWarehouseVoucherProducts(companyId, params.id, {
-        type: query.type,
-        search: query.search || query.query,
-        date: query.date,
-      }),
+    can(
+      'inventory.warehouse.view',
+      'inventory.receipt.view',
+      'inventory.receipt.create',
+      'inventory.transfer.create',
     ),
+    endpoint((ctx) => {
+      const { type, search, query, date } = ctx.query
+      const asked = { type, search: search || query, date }
+      return hideCosts(ctx, getWarehouseVoucherProducts(ctx.companyId, ctx.params.id, asked))
+    }),
   ),
   row(
     'PATCH',

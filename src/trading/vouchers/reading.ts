@@ -174,14 +174,14 @@ function linkedInvoice({ voucher, invoices }: TradeSide): string {
  * SQL for vouchers that the right for their side covers even if they name no party: refunds of returns and, on the side of
  * customers, received revenue and advance payments.
  */
-export const NEEDS_NO_PARTY = `payment.return_id > '' OR (${PARTY_TYPE} = '${partyTypeOf(SIDES.sales)}' AND (
+export const COVERED_WITHOUT_PARTY = `payment.return_id > '' OR (${PARTY_TYPE} = '${partyTypeOf(SIDES.sales)}' AND (
     payment.target_account_id IN (SELECT advance_account_id FROM customers)
     OR (payment.type = '${SIDES.sales.voucher}' AND 'REVENUE' =
       (SELECT type FROM accounts WHERE id = COALESCE(payment.target_account_id, payment.party_id)))))`
 
 /** SQL for `is_of_side`. */
 const IS_OF_SIDE = `payment.target_account_id IS NULL
-  OR payment.target_account_id = ${columnOfEither('party', 'account_id')} OR ${NEEDS_NO_PARTY}`
+  OR payment.target_account_id = ${columnOfEither('party', 'account_id')} OR ${COVERED_WITHOUT_PARTY}`
 
 function readVouchers(companyId: string, condition: SqlClause): ReadVoucher[] {
   ensureFiscalStockColumns()

@@ -4,7 +4,7 @@ import type { PermissionKey } from '../../db/permissionCatalogue.ts'
 import type { SqlClause } from '../../db/sql.ts'
 import { SIDES, type TradeSide } from '../sides.ts'
 import { partyTypeOf } from './kinds.ts'
-import { NEEDS_NO_PARTY, PARTY_TYPE } from './reading.ts'
+import { COVERED_WITHOUT_PARTY, PARTY_TYPE } from './reading.ts'
 
 const SEE_ALL: readonly PermissionKey[] = ['accounting.journal.view']
 
@@ -17,14 +17,14 @@ const SEE_THOSE_OF: Readonly<Record<TradeSide['name'], readonly PermissionKey[]>
 export const VIEW_KEYS: readonly PermissionKey[] = [...SEE_ALL, ...Object.values(SEE_THOSE_OF).flat()]
 
 /**
- * The vouchers of customers or of suppliers. Those of other accounts, such as wages or capital, also have a party type, but
- * name an account in place of the party. Vouchers for an invoice without a party name neither.
+ * The vouchers of customers or of suppliers. Those for an invoice without a party name none. Vouchers of other accounts,
+ * such as wages or capital, name an account in place of the party, although they have a party type too.
  */
 const ofSide = (side: TradeSide): SqlClause => ({
   sql: `${PARTY_TYPE} = ? AND (
     EXISTS (SELECT 1 FROM ${side.parties} WHERE id = payment.party_id AND company_id = payment.company_id)
     OR COALESCE(payment.party_id, payment.target_account_id, '') = ''
-    OR ${NEEDS_NO_PARTY})`,
+    OR ${COVERED_WITHOUT_PARTY})`,
   params: [partyTypeOf(side)],
 })
 

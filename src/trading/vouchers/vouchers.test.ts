@@ -370,7 +370,7 @@ it('a voucher can name an account instead of a party', () => {
 
 it('sellers and buyers see the vouchers of their side, and sums of these only', () => {
   const [receipt, payment] = [{ type: 'CUSTOMER_RECEIPT' }, { type: 'SUPPLIER_PAYMENT' }]
-  const wages = idOf('412')
+  const wages = idOf('321000')
   const unnamed = (side: TradeSide) =>
     createInvoice(ctx, side, { items: [{ quantity: 2, [side.rate]: 50, tax_rate: 0 }], auto_post: true }).id
   const cases: [Data, seenBy?: TradeSide['name']][] = [

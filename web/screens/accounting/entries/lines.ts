@@ -143,7 +143,11 @@ export class LineGrid {
 
   #showBalance(row: HTMLTableRowElement): void {
     const account = this.#accounts.find(readLine(row).account_id)
-    render(row.querySelector('.entry-balance') as Element, html`${account && balanceBadge(account)}`)
+    // Users who may only choose accounts get no balances.
+    render(
+      row.querySelector('.entry-balance') as Element,
+      html`${account?.balance_nature && balanceBadge(account)}`,
+    )
   }
 
   #listen(): void {

@@ -12,7 +12,7 @@ import {
   selectOptions,
 } from '../../../kit/index.ts'
 import { isActive } from '../lists.ts'
-import { employeePicker, type Person } from '../people.ts'
+import { employeePicker, loadPeople, type Person } from '../people.ts'
 
 /** The types that the server knows. Other types that are already stored are kept. */
 export const EMPLOYMENT_CHOICES = namedChoices(EMPLOYMENT_TYPES)
@@ -46,7 +46,7 @@ export async function loadChoices(stored?: Employee): Promise<Offered> {
   const [departments, positions, employees, shifts] = await Promise.all([
     loadRows<Master>('departments'),
     loadRows<Master>('positions'),
-    loadRows<Employee>('employees'),
+    loadPeople(),
     loadRows<WorkShift>('work-shifts'),
   ])
   const offer = <T extends { id: string; is_active?: unknown }>(

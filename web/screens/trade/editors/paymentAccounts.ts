@@ -5,7 +5,7 @@ import { moneyText } from '../../../engines/index.ts'
 import { type Html, html, loadRows, plainBidi } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
 
-type Row = Pick<Account, 'id' | 'code' | 'name_ar' | 'balance'> & Partial<Account>
+type Row = Pick<Account, 'id' | 'code' | 'name_ar'> & Partial<Account>
 
 const isOff = (flag: unknown): boolean => flag === 0 || flag === false
 const isOn = (flag: unknown): boolean => flag === 1 || flag === true
@@ -63,10 +63,11 @@ const kindOf = ({ category, code, name_ar }: Row): 'BANK' | 'CASH' =>
   category === 'BANK' || BANK_CODES.test(code) || name_ar?.includes('بنك') ? 'BANK' : 'CASH'
 
 export const paymentAccountOptions = (accounts: readonly Row[]): Html =>
-  html`${accounts.map(
-    (account) =>
-      html`<option value="${account.id}" data-kind="${kindOf(account)}">${plainBidi(`${account.code} - ${account.name_ar} (الرصيد: ${moneyText(account.balance)})`)}</option>`,
-  )}`
+  html`${accounts.map((account) => {
+    const { id, code, name_ar, balance } = account
+    const figures = balance === undefined ? '' : ` (الرصيد: ${moneyText(balance)})`
+    return html`<option value="${id}" data-kind="${kindOf(account)}">${plainBidi(`${code} - ${name_ar}${figures}`)}</option>`
+  })}`
 
 const ACCOUNT_NAME_PATTERNS = {
   BANK: /بنك|1020/,

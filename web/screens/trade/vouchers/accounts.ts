@@ -3,17 +3,19 @@ import type { Account } from '../../../../src/ledger/chart/accounts.ts'
 import type { Party as StoredParty } from '../../../../src/parties/kinds.ts'
 import { moneyText } from '../../../engines/index.ts'
 import { loadRows, type PickerOption } from '../../../kit/index.ts'
+import { missingRight } from '../../../shell/lists.ts'
 import { hasPermission } from '../../../shell/session.ts'
 import { SIDES, type Side } from '../sides.ts'
 import type { VoucherType } from './kinds.ts'
 
 export type Party = Pick<
   StoredParty,
-  'id' | 'code' | 'name' | 'account_id' | 'account_code' | 'advance_account_id' | 'balance' | 'owed'
->
+  'id' | 'code' | 'name' | 'account_id' | 'account_code' | 'advance_account_id'
+> &
+  Partial<Pick<StoredParty, 'balance' | 'owed'>>
 
-export type CounterAccount = Pick<Account, 'id' | 'code' | 'name_ar' | 'balance'> &
-  Partial<Pick<Account, 'name_en' | 'type' | 'category'>>
+export type CounterAccount = Pick<Account, 'id' | 'code' | 'name_ar'> &
+  Partial<Pick<Account, 'name_en' | 'type' | 'category' | 'balance'>>
 
 const TYPES: Readonly<Record<string, string>> = {
   EXPENSE: 'مصروفات',
@@ -37,7 +39,7 @@ export async function loadCounterparts(
   type: VoucherType,
   parties: readonly Party[],
 ): Promise<readonly Counterpart[]> {
-  if (!hasPermission('accounting.account.view')) return parties.filter(({ account_id }) => account_id)
+  if (missingRight('tenant/accounts')) return parties.filter(({ account_id }) => account_id)
   const accounts = (await loadRows<Account>('accounts')).filter(isPosting)
   if (hasPermission('accounting.journal.create')) return accounts
   const ofParties = new Set(parties.flatMap((party) => [party.account_id, party.advance_account_id]))
@@ -63,9 +65,9 @@ export function counterpartOption(counterpart: Counterpart): PickerOption {
     code,
     name: name_ar,
     note: kind && `${kind}${category ? ` (${category})` : ''}`,
-    figures: `الرصيد: ${moneyText(balance)}`,
+    figures: balance === undefined ? '' : `الرصيد: ${moneyText(balance)}`,
     chosenText: `${code} - ${name_ar}`,
-    about: inLine(kind, `الرصيد الحالي: ${moneyText(balance)}`),
+    about: inLine(kind, balance !== undefined && `الرصيد الحالي: ${moneyText(balance)}`),
   }
 }
 
