@@ -16,6 +16,7 @@ import { refreshActiveModule, triggerGlobalRefresh, watchRefreshes } from './ref
 export { formatReferenceType } from '../../core/referenceTypes.ts'
 export { isEgyptCompany } from '../engines/index.ts'
 export * from './callButtons.ts'
+export * from './documentDialogs.ts'
 export * from './figureCards.ts'
 export * from './figures.ts'
 export * from './lists/actions.ts'

@@ -1,7 +1,7 @@
 /** Dialog that shows an entry with the actions for it. */
 import type { EntryWithLines, JournalLine } from '../../../../src/ledger/journal/queries.ts'
 import { moneyText } from '../../../engines/index.ts'
-import { type Words, wordBadge } from '../../../frame/index.ts'
+import { findDocumentDialog, type Words, wordBadge } from '../../../frame/index.ts'
 import {
   type ActArgument,
   act,
@@ -33,24 +33,6 @@ const KINDS: Words = {
   other: { text: 'قيد يومية عام' },
 }
 
-/** The members that open the document behind an entry. A reversal belongs to the entry that it reverses. */
-const OPENERS: Readonly<Record<string, string>> = {
-  SALES: 'openViewSalesInvoiceModal',
-  SALES_INVOICE: 'openViewSalesInvoiceModal',
-  SALES_RETURN: 'openViewSalesReturnModal',
-  PURCHASE: 'openViewPurchaseInvoiceModal',
-  PURCHASE_INVOICE: 'openViewPurchaseInvoiceModal',
-  PURCHASE_RETURN: 'openViewPurchaseReturnModal',
-  CUSTOMER_RECEIPT: 'openViewPaymentModal',
-  SUPPLIER_PAYMENT: 'openViewPaymentModal',
-  RECEIPT: 'openViewPaymentModal',
-  PAYMENT: 'openViewPaymentModal',
-  PAYMENT_VOUCHER: 'openViewPaymentModal',
-  WAREHOUSE_DOCUMENT: 'openViewWarehouseDocModal',
-  PRODUCTION_ORDER: 'openProductionOrderDetailsModal',
-  REVERSAL: 'openViewJournalEntryModal',
-}
-
 export async function openViewJournalEntryModal(id: string): Promise<void> {
   const entry = await loadEntry(id)
   if (!entry) return
@@ -64,6 +46,7 @@ export async function openViewJournalEntryModal(id: string): Promise<void> {
       <footer class="modal-footer">
         ${cancelButton('إغلاق')}
         <button type="button" class="btn" ${callOnClick('printSingleJournalEntry', id)}>${icon('print')}طباعة القيد (PDF)</button>
+        ${documentButton(entry)}
         ${actionsOf(entry)
           .filter(({ call }) => hasMember(call))
           .map(actionButton)}
@@ -118,15 +101,18 @@ interface EntryAction {
   look?: 'btn-primary' | 'btn-quiet text-danger'
 }
 
-function actionsOf(entry: EntryWithLines): EntryAction[] {
-  const { reference_type: type, reference_id: documentId } = entry
-  const call = OPENERS[type]
+/** The button that opens the document behind an entry, or the entry that a reversal has reversed. */
+export function documentButton({
+  reference_type: type,
+  reference_id: documentId,
+}: EntryWithLines): Html | undefined {
+  const call = findDocumentDialog(type)
+  if (!call || !hasMember(call) || !documentId) return undefined
   const text = type === 'REVERSAL' ? 'القيد المعكوس' : 'فتح المستند'
-  const opening: EntryAction[] = call && documentId ? [{ text, sign: 'view', call, args: [documentId] }] : []
-  return [...opening, ...changesOf(entry)]
+  return actionButton({ text, sign: 'view', call, args: [documentId] })
 }
 
-function changesOf({ id, status, entry_number }: EntryWithLines): EntryAction[] {
+function actionsOf({ id, status, entry_number }: EntryWithLines): EntryAction[] {
   if (status === 'POSTED')
     return [
       {
@@ -159,9 +145,6 @@ function changesOf({ id, status, entry_number }: EntryWithLines): EntryAction[] 
 const actionButton = ({ text, sign, call, args, look }: EntryAction): Html =>
   html`<button type="button" class="btn ${look}" ${act('click', leaveFor, call, args)}>${sign && icon(sign)}${text}</button>`
 
-function leaveFor(call: string, args: ActArgument[]): unknown {
-  closeModal(true)
-  return callMember(call, ...args)
-}
+const leaveFor = (call: string, args: ActArgument[]): unknown => closeModal() && callMember(call, ...args)
 
 Object.assign(erpModules, withRight('accounting.journal.view', { openViewJournalEntryModal }))

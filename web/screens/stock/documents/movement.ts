@@ -1,7 +1,7 @@
 /** The dialog that shows a stock move and the document that caused it. */
 import type { getStockMove } from '../../../../src/stock/moves/detail.ts'
 import { costText, formatMovedAt, moneyText } from '../../../engines/index.ts'
-import { badge, callButton, figureCard, numberText } from '../../../frame/index.ts'
+import { badge, callButton, figureCard, findDocumentDialog, numberText } from '../../../frame/index.ts'
 import {
   callApi,
   callOnClick,
@@ -22,12 +22,12 @@ import { withRight } from '../../../shell/session.ts'
 
 type Move = NonNullable<ReturnType<typeof getStockMove>>
 
-/** The members that open the source document of a move. */
-const OPENERS: Readonly<Record<string, { text: string; call: string }>> = {
-  WAREHOUSE_DOCUMENT: { text: 'عرض السند المخزني الأصلي', call: 'openViewWarehouseDocModal' },
-  SALES_INVOICE: { text: 'عرض فاتورة المبيعات', call: 'openViewSalesInvoiceModal' },
-  PURCHASE_INVOICE: { text: 'عرض فاتورة المشتريات', call: 'openViewPurchaseInvoiceModal' },
-  PRODUCTION_ORDER: { text: 'عرض أمر التصنيع والتشغيل', call: 'openProductionOrderDetailsModal' },
+/** The labels of the button that opens the source document of a move. */
+const OPENING_TEXTS: Readonly<Record<string, string>> = {
+  WAREHOUSE_DOCUMENT: 'عرض السند المخزني الأصلي',
+  SALES_INVOICE: 'عرض فاتورة المبيعات',
+  PURCHASE_INVOICE: 'عرض فاتورة المشتريات',
+  PRODUCTION_ORDER: 'عرض أمر التصنيع والتشغيل',
 }
 
 /** Does nothing more if the user closes or replaces the dialog while the move is loading. */
@@ -72,7 +72,8 @@ function source({ source_document: document, reference_type }: Move): Html {
       'info',
       html`<b>لا يوجد مستند مصدر مرتبط مسجل لهذه الحركة:</b> هذه الحركة قيدت مباشرة أو تاريخياً (${reference_type || 'حركة مباشرة'}). جميع تفاصيل حركة المخزون وتأثيرها على الرصيد مسجلة بالكامل أدناه.`,
     )
-  const opener = OPENERS[document.type]
+  const text = OPENING_TEXTS[document.type]
+  const call = findDocumentDialog(document.type)
   const { party_name, total_amount, planned_quantity, produced_quantity, bom_name, reason } = document
   return html`<section class="card">
     <h3 class="card-title">المستند المصدري المرتبط (${document.type_label || 'مستند مرجعي'})
@@ -86,7 +87,7 @@ function source({ source_document: document, reference_type }: Move): Html {
       ${Boolean(bom_name) && fact('شجرة المنتج (BOM):', bom_name)}
       ${Boolean(reason) && fact('السبب / البيان:', reason)}
     </dl>
-    ${opener && callButton({ ...opener, icon: 'view', args: [document.id] })}
+    ${text && call && callButton({ text, call, icon: 'view', args: [document.id] })}
   </section>`
 }
 

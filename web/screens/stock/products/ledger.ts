@@ -30,7 +30,7 @@ import {
   summaryCards,
 } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
-import { session } from '../../../shell/session.ts'
+import { session, withRight } from '../../../shell/session.ts'
 import { queryOf } from '../../accounting/reports/parts.ts'
 import {
   daysOutsideYear,
@@ -307,4 +307,8 @@ function ledgerPaper(ledger: ShownLedger): string {
 
 const CSS = `@page { margin: 12mm 10mm 15mm; @bottom-right { content: "VUVIDAZUR AZE — كشف حركة صنف معتمد"; font-size: 9pt; } @bottom-left { font-size: 9pt; } }`
 
-Object.assign(erpModules, { openProductLedgerModal, printProductLedger })
+Object.assign(
+  erpModules,
+  { printProductLedger },
+  withRight('inventory.product.view', { openProductLedgerModal }),
+)
