@@ -8,7 +8,7 @@ import { Refusal } from '../http/refusal.ts'
 import type { Account } from '../ledger/chart/accounts.ts'
 import { ensureChart } from '../ledger/chart/template.ts'
 import { kindOfEntry } from '../ledger/documentKinds.ts'
-import type { GateKind, PostingPeriod } from '../ledger/fiscal/postingGate.ts'
+import type { PostingPeriod } from '../ledger/fiscal/postingGate.ts'
 import { authorOf } from '../ledger/journal/audit.ts'
 import { reverseJournalEntry } from '../ledger/journal/posting.ts'
 import { insertEntry } from '../ledger/journal/writer.ts'
@@ -144,7 +144,6 @@ export function reverseDocumentEntries(
   entries: WrittenEntries,
   reason: string,
   date: string,
-  gate?: GateKind,
 ): void {
   const [condition, ...params] =
     'entryId' in entries
@@ -158,5 +157,5 @@ export function reverseDocumentEntries(
   )
   // The calling operation already has the manager's approval.
   for (const { id } of posted)
-    reverseJournalEntry(ctx, id, reason, { date, internal: new InternalApproval(), gate })
+    reverseJournalEntry(ctx, id, reason, { date, internal: new InternalApproval() })
 }

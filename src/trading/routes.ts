@@ -2,25 +2,29 @@ import { businessDate } from '../http/dates.ts'
 import { endpoint } from '../http/endpoint.ts'
 import { can, type Guard } from '../http/guards.ts'
 import { decodedId, type Route, row } from '../http/routes.ts'
+import { cancellationDayRow } from '../ledger/fiscal/cancellationDay.ts'
+import { inActiveYear } from '../ledger/fiscal/context.ts'
 import { createExpense, expenseList } from './expenses.ts'
 import { createInvoice } from './invoices/creation.ts'
 import { updateInvoice } from './invoices/editing.ts'
+import { undoneInvoice } from './invoices/effects.ts'
+import { findInvoice } from './invoices/invoices.ts'
 import { postInvoice } from './invoices/posting.ts'
 import { getInvoice, invoiceList } from './invoices/reading.ts'
 import { voidInvoice } from './invoices/voiding.ts'
 import { postsAtOnce } from './requests.ts'
-import { cancelReturn } from './returns/cancelling.ts'
+import { cancelReturn, undoneReturn } from './returns/cancelling.ts'
 import { createReturn } from './returns/creation.ts'
 import { searchInvoicesForReturn } from './returns/eligibility.ts'
 import { postReturn } from './returns/posting.ts'
-import { getReturn, returnList } from './returns/reading.ts'
+import { getReturn, requireReturn, returnList } from './returns/reading.ts'
 import { replaceReturn } from './returns/replacing.ts'
 import { getInvoiceReturnableItems } from './returns/returnable.ts'
 import { type DocumentKind, SIDES, type TradeSide } from './sides.ts'
 import { openInvoiceKeys, voucherKeys } from './vouchers/kinds.ts'
 import { openInvoices } from './vouchers/openInvoices.ts'
 import { VIEW_KEYS, visibleTo } from './vouchers/visible.ts'
-import { createPayment, getPayment, paymentList, voidPayment } from './vouchers/vouchers.ts'
+import { createPayment, getPayment, paymentList, undoneVoucher, voidPayment } from './vouchers/vouchers.ts'
 
 const ANY_METHOD = ['GET', 'POST', 'PUT', 'PATCH', 'DELETE']
 
@@ -68,16 +72,20 @@ function invoiceRows(side: TradeSide): Route[] {
       `${path}/:id/(void|cancel)/?`,
       can(`${permission}.cancel`),
       endpoint(
-        (ctx) => {
+        inActiveYear((ctx) => {
           const { reason, date, voidPayment, paymentVoidDate } = ctx.body
           const isPaymentVoid = Boolean(voidPayment)
           return voidInvoice(ctx, side, decodedId(ctx), reason, { date, isPaymentVoid, paymentVoidDate })
-        },
+        }),
         {
           message: `تم إلغاء فاتورة ال${word} بنجاح.`,
         },
       ),
     ),
+    cancellationDayRow(path, can(`${permission}.cancel`), (ctx) => {
+      const invoice = findInvoice(ctx.companyId, side, decodedId(ctx))
+      return invoice && undoneInvoice(side, invoice)
+    }),
     row(
       'GET',
       `${path}/:id/(returnable-items|returnable)/?`,
@@ -142,10 +150,18 @@ function returnRows(side: TradeSide): Route[] {
       'POST',
       `${path}/:id/(void|cancel)/?`,
       can(`${permission}.cancel`),
-      endpoint((ctx) => cancelReturn(ctx, side, ctx.params.id, ctx.body.reason, { date: ctx.body.date }), {
-        message: ({ journal_entry_id }) =>
-          `تم إلغاء مردود ال${word}${journal_entry_id ? ' وعكس القيود والمخزون' : ''} بنجاح.`,
-      }),
+      endpoint(
+        inActiveYear((ctx) =>
+          cancelReturn(ctx, side, ctx.params.id, ctx.body.reason, { date: ctx.body.date }),
+        ),
+        {
+          message: ({ journal_entry_id }) =>
+            `تم إلغاء مردود ال${word}${journal_entry_id ? ' وعكس القيود والمخزون' : ''} بنجاح.`,
+        },
+      ),
+    ),
+    cancellationDayRow(path, can(`${permission}.cancel`), ({ companyId, params }) =>
+      undoneReturn(side, requireReturn(companyId, side, params.id)),
     ),
     row(
       'POST',
@@ -218,10 +234,17 @@ export const voucherRows: Route[] = [
     'payments/:id/(void|cancel)',
     can(voucherKeys('cancel')),
     endpoint(
-      (ctx) => voidPayment(ctx, ctx.params.id, ctx.body.reason, undefined, businessDate(ctx.body.date)),
+      inActiveYear((ctx) =>
+        voidPayment(ctx, ctx.params.id, ctx.body.reason, undefined, businessDate(ctx.body.date)),
+      ),
       { message: 'تم إلغاء سند الدفع بنجاح.' },
     ),
   ),
+  // Voiding a sale can void its payment too, which needs no right to vouchers.
+  cancellationDayRow('payments', can(voucherKeys('cancel'), 'sales.invoice.cancel'), (ctx) => {
+    const voucher = getPayment(ctx.companyId, ctx.params.id)
+    return voucher && undoneVoucher(voucher)
+  }),
   row(
     'GET',
     'payments/:id',

@@ -38,13 +38,14 @@ export interface RefusalAction {
   add(): Promise<boolean>
 }
 
-type FindRefusalAction = (refusal: Failure) => RefusalAction | string
+type FindRefusalAction = (refusal: Failure, dialog: HTMLElement) => RefusalAction | string
 
 const refusalActions = new Map<string, FindRefusalAction>()
 
 /**
  * Registers what forms show with refusals of this code: a button, or a text for users who may not do it
- * themselves. Higher folders register theirs, because the kit does not know their dialogs.
+ * themselves. The function may also add a field to the dialog. Higher folders register theirs, because the kit does not
+ * know their dialogs.
  */
 export function offerOnRefusal(code: string, find: FindRefusalAction): void {
   refusalActions.set(code, find)
@@ -309,7 +310,7 @@ export function reasonDialog<Fields extends FieldValues<Fields> & { reason: stri
 const hideRefusal = (box: HTMLElement): unknown => box.querySelector('.form-error')?.remove()
 
 function showRefusal(box: HTMLElement, answer: Failure, button: HTMLButtonElement): void {
-  const action = refusalActions.get(answer.code)?.(answer)
+  const action = refusalActions.get(answer.code)?.(answer, box)
   const refusal = document.createElement('div')
   refusal.className = 'form-error'
   refusal.role = 'alert'

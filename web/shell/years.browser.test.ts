@@ -59,7 +59,7 @@ it('open pages follow the company to a closed year, back, and to another active 
   for (const page of [sales, stock]) await waitForValue(() => activeYear(page), 'fy_2027')
 })
 
-/** Members that post or undo a document and first open a form. */
+/** Members that post a document and first open a form. */
 const WRITERS = [
   'openAddCustomerReceiptModal',
   'openAddSupplierPaymentModal',
@@ -67,12 +67,6 @@ const WRITERS = [
   'openEditPurchaseInvoiceModal',
   'openCorrectSalesReturnModal',
   'openCorrectPurchaseReturnModal',
-  'openVoidSalesInvoiceModal',
-  'openVoidPurchaseInvoiceModal',
-  'openCancelSalesReturnModal',
-  'openCancelPurchaseReturnModal',
-  'cancelJournalEntry',
-  'handleReverseWarehouseDoc',
 ]
 
 it('opens no form for a new posting while a closed year is shown', async () => {

@@ -1,22 +1,79 @@
 import { addDays } from '../../../core/dates.ts'
 import type { Ctx } from '../../http/context.ts'
 import { businessDate } from '../../http/dates.ts'
+import { endpoint } from '../../http/endpoint.ts'
+import type { Guard } from '../../http/guards.ts'
 import { Refusal } from '../../http/refusal.ts'
+import { type Route, row } from '../../http/routes.ts'
 import { hasOpeningEntry } from '../journal/queries.ts'
-import { type FiscalYear, fiscalYears, getEffectiveFiscalYear } from './context.ts'
+import { type FiscalYear, fiscalYears, getEffectiveFiscalYear, inActiveYear } from './context.ts'
 import { nearestDayInYears } from './missingYear.ts'
 import { isBroughtForward } from './openingFigures.ts'
 import { periodsOfYear } from './periods.ts'
 import { assertOpenFor, type GateKind, isOpenFor } from './postingGate.ts'
 import { contains } from './ranges.ts'
 
+/** A document or entry that is cancelled or replaced. */
+export interface UndoneDocument {
+  id: string
+  date: string
+  /** What must be open on the day. */
+  gate?: GateKind
+  /**
+   * Set for vouchers and entries. Their amounts count in the balances of the next year until it gets an opening entry,
+   * whereas each year has its own stock.
+   */
+  isMoney?: boolean
+  /**
+   * The day that the user has chosen, as sent. For a replaced document it only tells whether a later year contains the
+   * document, if the program can't know.
+   */
+  chosenDay?: unknown
+  /** The day of the document that replaces this one. */
+  replacedOn?: string | undefined
+  /** Whether the document's goods were counted in a stocktaking between its date and `until`. */
+  isCounted?: (until: string) => boolean
+}
+
+/** The day on which a document is undone: the one that the user has chosen, or else the default. */
+export function cancellationDay(ctx: Ctx, undone: UndoneDocument): string {
+  const chosen = undone.replacedOn ? undefined : businessDate(undone.chosenDay)
+  if (!chosen) return defaultDay(ctx, undone)
+  assertCanChoose(ctx, undone, chosen)
+  return chosen
+}
+
+/**
+ * Refuses a day that lies before the document or is closed. A later year cannot take the document back if its opening
+ * balances were entered before the document, because these do not contain it.
+ */
+export function assertCanChoose(
+  ctx: Ctx,
+  { id, date, gate = 'VOUCHER_CANCELLATION' }: UndoneDocument,
+  day: string,
+): void {
+  if (day < date) throw new Refusal(`تاريخ الإلغاء (${day}) لا يمكن أن يسبق تاريخ المستند (${date}).`)
+  const years = fiscalYears(ctx.companyId)
+  assertOpenFor(ctx, gate, day, { fiscalYearId: years.find((year) => contains(year, day))?.id })
+  const own = years.find((year) => contains(year, date))
+  if (!own || own.is_closed || day <= own.end_date) return
+  if (isOpenedBetween(own, day) && isBroughtForward(own, id) === false)
+    throw new Refusal(
+      `سُجلت الأرصدة الافتتاحية قبل هذا المستند فلا تشمله. يرجى إلغاؤه في سنته، بتاريخ لا يتجاوز ${own.end_date}.`,
+    )
+}
+
+/** Whether a later year has got an opening entry dated up to `day`. */
+const isOpenedBetween = ({ company_id, end_date }: FiscalYear, day: string): boolean =>
+  hasOpeningEntry(company_id, { start_date: addDays(end_date, 1), end_date: day })
+
 /**
  * The date on which a document is cancelled: today, so that the cancellation comes after later stocktakings.
  * If the company still works in a past year, or the current year is missing, a document of the old year is
  * cancelled on that year's last day; otherwise this year's stock and balances would be wrong. Never earlier
- * than the document itself. If `kind` is given, a day other than today must be open for it.
+ * than the document itself. If `gate` is given, a day other than today must be open for it.
  */
-export function defaultCancellationDay(ctx: Ctx, documentDate: string, kind?: GateKind): string {
+export function defaultCancellationDay(ctx: Ctx, documentDate: string, gate?: GateKind): string {
   const { companyId, clientLocalDate: today } = ctx
   const year = getEffectiveFiscalYear(companyId)
   const last =
@@ -24,41 +81,8 @@ export function defaultCancellationDay(ctx: Ctx, documentDate: string, kind?: Ga
       ? year.end_date
       : nearestDayInYears(companyId, today)
   const day = documentDate > last ? documentDate : last
-  if (kind && day !== today) assertOpenFor(ctx, kind, day)
+  if (gate && day !== today) assertOpenFor(ctx, gate, day)
   ctx.writtenDays.add(day)
-  return day
-}
-
-interface UndoneDocument {
-  id: string
-  date: string
-  replacedOn?: string | undefined
-  /** Whether the document's goods were counted in a stocktaking between its date and `until`. */
-  isCounted?: (until: string) => boolean
-}
-
-/**
- * The day that the user has chosen for cancelling a document, if any. A later year cannot take the document back if its
- * opening balances were entered before the document, because these do not contain it.
- */
-export function chosenCancellationDay(
-  ctx: Ctx,
-  { id, date }: UndoneDocument,
-  sent: unknown,
-  kind: GateKind = 'VOUCHER_CANCELLATION',
-): string | undefined {
-  const day = businessDate(sent)
-  if (!day) return undefined
-  if (day < date) throw new Refusal(`تاريخ الإلغاء (${day}) لا يمكن أن يسبق تاريخ المستند (${date}).`)
-  const years = fiscalYears(ctx.companyId)
-  assertOpenFor(ctx, kind, day, { fiscalYearId: years.find((year) => contains(year, day))?.id })
-  const own = years.find((year) => contains(year, date))
-  if (!own || own.is_closed || day <= own.end_date) return day
-  const since = { start_date: addDays(own.end_date, 1), end_date: day }
-  if (hasOpeningEntry(ctx.companyId, since) && isBroughtForward(own, id) === false)
-    throw new Refusal(
-      `سُجلت الأرصدة الافتتاحية قبل هذا المستند فلا تشمله. يرجى إلغاؤه في سنته، بتاريخ لا يتجاوز ${own.end_date}.`,
-    )
   return day
 }
 
@@ -72,42 +96,102 @@ export function chosenCancellationDay(
  * or a stocktaking already includes it, the cancellation is dated later: on the date of the replacement if
  * both are in the same year, so that a year never gets only half of the correction.
  */
-export function cancellationDay(
+function defaultDay(
   ctx: Ctx,
-  { id, date, replacedOn, isCounted }: UndoneDocument,
-  kind?: GateKind,
+  { id, date, gate, isMoney, chosenDay, replacedOn, isCounted }: UndoneDocument,
 ): string {
   const { companyId, clientLocalDate: today } = ctx
   const own = fiscalYears(companyId).find((year) => contains(year, date))
-  const isOpen = (day: string) => own && isOpenFor(ctx, kind ?? 'ENTRY_REVERSAL', day, own)
-  const isOfEarlierYear = own && own.end_date < today && own.id !== getEffectiveFiscalYear(companyId)?.id
+  const isOpen = (day: string) => own && isOpenFor(ctx, gate ?? 'ENTRY_REVERSAL', day, own)
+  const isEarlier = own && isOfEarlierYear(ctx, own)
   const isReplacedInYear = own && replacedOn && contains(own, replacedOn)
+  const isInNextYear = () => own && isInLaterYear(ctx, own, { id, chosenDay, replacedOn })
   if (own && replacedOn) {
-    const nextDay = isReplacedInYear ? replacedOn : isOfEarlierYear ? own.end_date : today
+    const nextDay = isReplacedInYear ? replacedOn : isEarlier ? own.end_date : today
     const later = nextDay > date ? nextDay : date
     const isReported = periodsOfYear(own.id).some(
       ({ status, start_date, end_date }) => status !== 'OPEN' && end_date >= date && start_date <= later,
     )
     const isAlreadyCounted = later > date && (isReported || isCounted?.(later))
-    const isInNextYear = () => isOfEarlierYear && !isReplacedInYear && isSurelyBroughtForward(ctx, own, id)
-    if (!isAlreadyCounted && isOpen(date) && !isInNextYear()) return date
+    const isSeparate = isEarlier && !isReplacedInYear
+    if (!isAlreadyCounted && isOpen(date) && !(isSeparate && isInNextYear())) return date
     if (isReplacedInYear && isOpen(later)) return later
   }
-  if (isOfEarlierYear && isReplacedInYear) {
-    assertOpenFor(ctx, kind ?? 'ENTRY_REVERSAL', own.end_date)
+  if (isEarlier && isReplacedInYear) {
+    assertOpenFor(ctx, gate ?? 'ENTRY_REVERSAL', own.end_date)
     return own.end_date
   }
-  return isOfEarlierYear && isOpen(own.end_date) && !isSurelyBroughtForward(ctx, own, id)
+  const isInBalances = isMoney && own && !isOpenedBetween(own, today)
+  return isEarlier && !isInBalances && isOpen(own.end_date) && !isInNextYear()
     ? own.end_date
-    : defaultCancellationDay(ctx, date, kind)
+    : defaultCancellationDay(ctx, date, gate)
 }
 
+const isOfEarlierYear = ({ companyId, clientLocalDate }: Ctx, { id, end_date }: FiscalYear): boolean =>
+  end_date < clientLocalDate && id !== getEffectiveFiscalYear(companyId)?.id
+
 /** Whether a later year contains the document. If the program can't know, the user has to choose the day. */
-function isSurelyBroughtForward({ companyId, clientLocalDate }: Ctx, own: FiscalYear, id: string): boolean {
+function isInLaterYear(
+  ctx: Ctx,
+  own: FiscalYear,
+  { id, chosenDay, replacedOn }: Pick<UndoneDocument, 'id' | 'chosenDay' | 'replacedOn'>,
+): boolean {
   const isContained = isBroughtForward(own, id)
   if (isContained !== undefined) return isContained
-  const today = nearestDayInYears(companyId, clientLocalDate)
+  const answer = businessDate(chosenDay)
+  if (answer) return answer > own.end_date
+  const today = nearestDayInYears(ctx.companyId, ctx.clientLocalDate)
+  const document = replacedOn ? 'المستند الخاطئ' : 'هذا المستند'
   throw new Refusal(
-    `لا يتضح إن كانت الأرصدة الافتتاحية للسنة التالية تشمل هذا المستند. ألغه بتاريخ ${own.end_date} إن كانت لا تشمله، أو بتاريخ ${today} إن كانت تشمله.`,
+    `هل تشمل الأرصدة الافتتاحية للسنة التالية ${document}؟ ألغه بتاريخ ${own.end_date} إن كانت لا تشمله، أو بتاريخ ${today} إن كانت تشمله.`,
+    { code: 'CANCELLATION_DAY' },
   )
 }
+
+/** What a dialog needs to know before it asks for the day on which a document is undone. */
+export interface ProposedDay {
+  documentDate: string
+  isOfEarlierYear: boolean
+  /** The default. If it is missing, the user has to choose a day, for this reason. */
+  day?: string
+  reason?: string
+}
+
+function proposeDay(ctx: Ctx, undone: UndoneDocument): ProposedDay {
+  const own = fiscalYears(ctx.companyId).find((year) => contains(year, undone.date))
+  const facts = { documentDate: undone.date, isOfEarlierYear: own !== undefined && isOfEarlierYear(ctx, own) }
+  try {
+    const day = cancellationDay(ctx, undone)
+    // The dialogs of vouchers and entries send the shown day back as the chosen one.
+    if (undone.isMoney) assertCanChoose(ctx, undone, day)
+    return { ...facts, day }
+  } catch (error) {
+    if (error instanceof Refusal) return { ...facts, reason: error.message }
+    throw error
+  } finally {
+    // Nothing was written, so the answer must not say in which year it is.
+    ctx.writtenDays.clear()
+  }
+}
+
+/**
+ * The route that tells the default day for undoing a document. `path` is that of the documents; `find` may throw a
+ * refusal if the document does not exist.
+ */
+export const cancellationDayRow = (
+  path: string,
+  guard: Guard,
+  find: (ctx: Ctx) => UndoneDocument | undefined,
+): Route =>
+  row(
+    'GET',
+    `${path}/:id/cancellation-day`,
+    guard,
+    endpoint(
+      inActiveYear((ctx: Ctx) => {
+        const undone = find(ctx)
+        return undone && proposeDay(ctx, undone)
+      }),
+      { missing: 'المستند غير موجود.' },
+    ),
+  )

@@ -58,10 +58,28 @@ export const yearBefore = (
   years = fiscalYears(company_id),
 ): FiscalYear | undefined => years.find(({ end_date }) => end_date < start_date)
 
+let isViewIgnored = false
+
+/**
+ * Makes a service work as if the company were viewing no other year. Documents of a year that is only in view can then be
+ * undone on a day of an open one. The service must not be asynchronous.
+ */
+export const inActiveYear =
+  <Args extends unknown[], Result>(service: (...args: Args) => Result) =>
+  (...args: Args): Result => {
+    const before = isViewIgnored
+    isViewIgnored = true
+    try {
+      return service(...args)
+    } finally {
+      isViewIgnored = before
+    }
+  }
+
 /** The years and settings that determine the effective year. */
 export const calendarOf = (companyId: string) => ({
   years: fiscalYears(companyId),
-  named: settings.read(companyId, [ACTIVE_YEAR, VIEWED_YEAR]),
+  named: settings.read(companyId, isViewIgnored ? [ACTIVE_YEAR] : [ACTIVE_YEAR, VIEWED_YEAR]),
 })
 
 type Calendar = ReturnType<typeof calendarOf>

@@ -129,11 +129,16 @@ export function assertOpenFor<Kind extends GateKind>(
  * for approval.
  */
 export function isOpenFor(ctx: Ctx, kind: GateKind, date: string, { id }: FiscalYear): boolean {
+  const { writtenDays } = ctx
+  // Nothing may be written on this day in the end.
+  ctx.writtenDays = new Set()
   try {
     assertOpenFor(ctx, kind, date, { fiscalYearId: id })
     return true
   } catch (error) {
     if (error instanceof Refusal) return false
     throw error
+  } finally {
+    ctx.writtenDays = writtenDays
   }
 }

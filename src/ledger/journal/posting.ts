@@ -6,8 +6,8 @@ import { findOwned } from '../../db/owned.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { kindOfEntry } from '../documentKinds.ts'
-import { cancellationDay, chosenCancellationDay } from '../fiscal/cancellationDay.ts'
-import { assertOpenFor, type GateKind } from '../fiscal/postingGate.ts'
+import { assertCanChoose, cancellationDay, type UndoneDocument } from '../fiscal/cancellationDay.ts'
+import { assertOpenFor } from '../fiscal/postingGate.ts'
 import { auditActionOf, auditEntry, authorOf } from './audit.ts'
 import { postedAs, validateDate } from './checks.ts'
 import { MISSING_ENTRY } from './entries.ts'
@@ -61,12 +61,15 @@ function assertCanPost(ctx: Ctx, entry: JournalEntry): void {
   })
 }
 
-interface ReversalOptions {
-  date?: string
-  internal?: InternalApproval
-  /** What must be open on the day. */
-  gate?: GateKind
-}
+/** For the day on which an entry is reversed. Expenses are vouchers that are cancelled in the journal. */
+export const undoneEntry = ({ id, date, reference_type }: JournalEntry): UndoneDocument => ({
+  id,
+  date,
+  gate: isExpense(reference_type) ? undefined : 'ENTRY_REVERSAL',
+  isMoney: true,
+})
+
+const isExpense = (type: string): boolean => kindOfEntry(type)?.undoneBy === 'JOURNAL'
 
 /**
  * Reverses a posted entry with one that has debit and credit exchanged. This is the only way to undo a posted
@@ -76,15 +79,14 @@ export function reverseJournalEntry(
   ctx: Ctx,
   id: string,
   reason?: string,
-  { date, internal, gate = 'ENTRY_REVERSAL' }: ReversalOptions = {},
+  { date, internal }: { date?: string; internal?: InternalApproval } = {},
 ): ReversedEntry {
   const { companyId } = ctx
   const entry = findOwned<JournalEntry>('journal_entries', companyId, id)
-  const day = validateDate(date) ?? cancellationDay(ctx, { id, date: entry?.date ?? '' })
-  // Expenses are vouchers that are cancelled here.
-  if (entry && kindOfEntry(entry.reference_type)?.undoneBy === 'JOURNAL')
-    chosenCancellationDay(ctx, entry, date)
-  assertOpenFor(ctx, gate, day)
+  const chosen = validateDate(date)
+  const day = chosen ?? (entry ? cancellationDay(ctx, undoneEntry(entry)) : ctx.clientLocalDate)
+  if (chosen && entry && isExpense(entry.reference_type)) assertCanChoose(ctx, undoneEntry(entry), chosen)
+  assertOpenFor(ctx, 'ENTRY_REVERSAL', day)
   const act = { action: 'REVERSE_JOURNAL_ENTRY', entityType: 'JournalEntry', entityId: id }
   const { managerUser } = requireApproval(ctx, act, internal)
   if (!entry) throw new Refusal(MISSING_ENTRY)

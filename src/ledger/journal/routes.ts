@@ -4,6 +4,8 @@ import { can, type Guard } from '../../http/guards.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { type Route, row } from '../../http/routes.ts'
 import { documentKinds, kindOfEntry } from '../documentKinds.ts'
+import { cancellationDayRow } from '../fiscal/cancellationDay.ts'
+import { inActiveYear } from '../fiscal/context.ts'
 import {
   createJournalEntry,
   deleteJournalEntry,
@@ -13,7 +15,7 @@ import {
   updateJournalEntry,
 } from './entries.ts'
 import { getGeneralLedger } from './generalLedger.ts'
-import { postJournalEntry, reverseJournalEntry } from './posting.ts'
+import { postJournalEntry, reverseJournalEntry, undoneEntry } from './posting.ts'
 import { entryList, getJournalEntry } from './queries.ts'
 import { asksForPosting, sentEntry, sentFilters, sentLedgerFilters, sentReason } from './requests.ts'
 import { getTrialBalance } from './trialBalance.ts'
@@ -90,8 +92,12 @@ export const journalRows: Route[] = [
     'POST',
     'journal-entries/:id/(reverse|cancel)',
     can('accounting.journal.cancel'),
-    endpoint(reverse, { message: ({ message }) => message }),
+    endpoint(inActiveYear(reverse), { message: ({ message }) => message }),
   ),
+  cancellationDayRow('journal-entries', can('accounting.journal.cancel'), ({ companyId, params }) => {
+    const entry = getJournalEntry(companyId, params.id)
+    return entry && undoneEntry(entry)
+  }),
   row(
     'GET',
     'journal-entries/:id',

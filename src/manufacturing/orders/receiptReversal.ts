@@ -4,7 +4,7 @@ import { updateRow } from '../../db/rows.ts'
 import { isReferenced } from '../../db/schema.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
-import { cancellationDay } from '../../ledger/fiscal/cancellationDay.ts'
+import { cancellationDay, type UndoneDocument } from '../../ledger/fiscal/cancellationDay.ts'
 import { availableOn, positionOfReversal } from '../../stock/days.ts'
 import { shortage } from '../../stock/leftBehind.ts'
 import type { ProductLot } from '../../stock/lots/lots.ts'
@@ -28,12 +28,17 @@ interface WrongReceipt {
   reason: string
 }
 
+/** For the default day on which the latest receipt of an order is reversed. */
+export const undoneReceipt = (
+  { id, receipts: [latest] }: ProductionOrderDetails,
+  today: string,
+): UndoneDocument => ({ id, date: latest?.receipt_date ?? today, gate: 'PRODUCTION_ORDER' })
+
 const REVERSAL: Movement<WrongReceipt, object> = {
   operation: 'FG_REVERSAL',
   statuses: ['PARTIALLY_COMPLETED', 'IN_PROGRESS', 'COMPLETED'],
   wrongStatus: ({ status }) => `لا يمكن عكس استلام منتج تام لأمر إنتاج بحالة (${status}).`,
-  defaultDate: ({ id, receipts: [latest] }, ctx) =>
-    cancellationDay(ctx, { id, date: latest?.receipt_date ?? ctx.clientLocalDate }, 'PRODUCTION_ORDER'),
+  defaultDate: (order, ctx) => cancellationDay(ctx, undoneReceipt(order, ctx.clientLocalDate)),
   read(_ctx, order, data) {
     const receipt = latestReceipt(order, data)
     const quantity = readOptionalAmount(data, 'quantity') ?? 0

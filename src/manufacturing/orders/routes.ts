@@ -4,6 +4,8 @@ import type { Ctx } from '../../http/context.ts'
 import { endpoint } from '../../http/endpoint.ts'
 import { can } from '../../http/guards.ts'
 import { type Route, row } from '../../http/routes.ts'
+import { cancellationDayRow } from '../../ledger/fiscal/cancellationDay.ts'
+import { inActiveYear } from '../../ledger/fiscal/context.ts'
 import { allocationsOf } from '../costing/inputs.ts'
 import { MISSING_ORDER } from '../frame.ts'
 import { type Data, readTextField } from '../requests.ts'
@@ -15,7 +17,7 @@ import { completeProductionOrder, releaseProductionOrder, startProductionOrder }
 import { getProductionOrder, orderList, type ProductionOrderDetails } from './orders.ts'
 import { createProductionOrder, updateProductionOrder } from './planning.ts'
 import { receiveFinishedGoods } from './receipt.ts'
-import { reverseFinishedGoodsReceipt } from './receiptReversal.ts'
+import { reverseFinishedGoodsReceipt, undoneReceipt } from './receiptReversal.ts'
 import { calculateMaterialRequirements } from './requirements.ts'
 import { returnMaterialsFromProduction } from './returns.ts'
 import { reverseMaterialIssue } from './reversal.ts'
@@ -86,10 +88,10 @@ export const orderRows: Route[] = [
     'production-orders/:id/cancel',
     can('manufacturing.order.cancel'),
     endpoint(
-      (ctx) => {
+      inActiveYear((ctx) => {
         approve(ctx, 'CANCEL_PRODUCTION_ORDER')
         return cancelProductionOrder(ctx, ctx.params.id, ctx.body)
-      },
+      }),
       { message: 'تم إلغاء أمر الإنتاج بنجاح.' },
     ),
   ),
@@ -144,7 +146,7 @@ export const orderRows: Route[] = [
   actionRow(
     'reverse-issue',
     'manufacturing.consumption.create',
-    reverseMaterialIssue,
+    inActiveYear(reverseMaterialIssue),
     'تم عكس حركة صرف الخامات بحركة تعويضية موثقة بنجاح.',
   ),
   actionRow(
@@ -171,9 +173,17 @@ export const orderRows: Route[] = [
   actionRow(
     'reverse-receipt',
     'manufacturing.order.post',
-    reverseFinishedGoodsReceipt,
+    inActiveYear(reverseFinishedGoodsReceipt),
     'تم عكس استلام المنتج التام وإعادة تكلفته إلى الإنتاج تحت التشغيل بنجاح.',
     ['quantity'],
+  ),
+  cancellationDayRow(
+    'production-orders',
+    can('manufacturing.order.post'),
+    ({ companyId, clientLocalDate, params }) => {
+      const order = getProductionOrder(companyId, params.id)
+      return order && undoneReceipt(order, clientLocalDate)
+    },
   ),
   actionRow(
     'close',

@@ -71,7 +71,7 @@ function takeBackDisbursement(
     id,
   )
   if (!entry) return undefined
-  const date = cancellationDay(ctx, { id, date: entry.date }, 'ENTRY')
+  const date = cancellationDay(ctx, { id, date: entry.date, gate: 'ENTRY' })
   postCounterEntry(ctx, entry.id, {
     date,
     type: 'EMPLOYEE_ADVANCE_DISBURSEMENT_REVERSAL',

@@ -5,7 +5,7 @@ import { findOwned } from '../../db/owned.ts'
 import { updateRow } from '../../db/rows.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
-import { cancellationDay, chosenCancellationDay } from '../../ledger/fiscal/cancellationDay.ts'
+import { cancellationDay, type UndoneDocument } from '../../ledger/fiscal/cancellationDay.ts'
 import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
 import { type JournalEntry, mirrorEntry } from '../../ledger/journal/writer.ts'
 import { lastMoveOf, positionOfReversal } from '../days.ts'
@@ -38,6 +38,13 @@ const remedyFor = ({ company_id, id }: WarehouseDocument): string =>
     ? 'إن كان السند خاطئاً فقط، فلا تعكسه: صحّح كميته وتكلفته بزر «تصحيح الرصيد الافتتاحي» في تفاصيله.'
     : 'إن كان السند خاطئاً فقط، فسجّل السند الصحيح بتاريخه أولاً، ثم ألغِ هذا.'
 
+/** For the day on which a document is reversed. */
+export const undoneDocument = ({ id, document_date }: WarehouseDocument): UndoneDocument => ({
+  id,
+  date: document_date,
+  gate: 'STOCK',
+})
+
 /**
  * Reverses a posted document by posting a counter-document, and reverses its entry. If `inPlaceOf` is given, the
  * document is being replaced: it is reversed on its own day, without checking the stock in between. `date` is set if the
@@ -58,10 +65,7 @@ export function reverseDocument(
   if (document.reversal_document_id) throw new Refusal('هذا السند معكوس مسبقاً بموجب سند تسوية آخر.')
   const reason = textOf(statedReason)
   const { document_date: date } = document
-  const undone = { id, date }
-  const day = isReplaced
-    ? date
-    : (chosenCancellationDay(ctx, undone, chosenDay, 'STOCK') ?? cancellationDay(ctx, undone))
+  const day = isReplaced ? date : cancellationDay(ctx, { ...undoneDocument(document), chosenDay })
   const head = reversalOf(document, day, reason)
   assertOpenFor(ctx, 'STOCK', head.document_date)
   const wayOut = remedyFor(document)

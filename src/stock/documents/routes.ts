@@ -1,14 +1,17 @@
 import { endpoint } from '../../http/endpoint.ts'
 import { can } from '../../http/guards.ts'
 import { type Route, row } from '../../http/routes.ts'
+import { cancellationDayRow } from '../../ledger/fiscal/cancellationDay.ts'
+import { inActiveYear } from '../../ledger/fiscal/context.ts'
 import { allowsNegativeStock } from '../negativeStock.ts'
 import { capitalAccounts } from './capitalAccount.ts'
-import { documentList, getDocument } from './documents.ts'
+import { documentList, getDocument, requireDocument } from './documents.ts'
 import { approveDocument, createDocument } from './drafts.ts'
 import { postDocument } from './posting.ts'
-import { reverseDocument } from './reversal.ts'
+import { reverseDocument, undoneDocument } from './reversal.ts'
 
 const view = can('inventory.warehouse.view', 'inventory.receipt.view')
+const reverse = can('inventory.receipt.post', 'inventory.receipt.edit')
 
 export const documentRows: Route[] = [
   row(
@@ -59,10 +62,14 @@ export const documentRows: Route[] = [
   row(
     'POST',
     'warehouse-documents/:id/(reverse|cancel)',
-    can('inventory.receipt.post', 'inventory.receipt.edit'),
-    endpoint((ctx) => reverseDocument(ctx, ctx.params.id, ctx.body.reason, { date: ctx.body.date }), {
-      message: 'تم عكس السند المخزني وإنشاء سند التسوية المقابل بنجاح.',
-    }),
+    reverse,
+    endpoint(
+      inActiveYear((ctx) => reverseDocument(ctx, ctx.params.id, ctx.body.reason, { date: ctx.body.date })),
+      { message: 'تم عكس السند المخزني وإنشاء سند التسوية المقابل بنجاح.' },
+    ),
+  ),
+  cancellationDayRow('warehouse-documents', reverse, ({ companyId, params }) =>
+    undoneDocument(requireDocument(companyId, params.id)),
   ),
   row(
     'GET',

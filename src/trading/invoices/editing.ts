@@ -62,7 +62,12 @@ function changeInvoice(ctx: Ctx, side: TradeSide, idOrNumber: string, data: Data
   if (!isSale && isPosted(stored) && !hasSameBookedValues({ stored, edited, before, lines })) {
     // Replacing a posted purchase cancels it and posts another one, so it needs both rights.
     for (const act of ['cancel', 'post'] as const) assertHasAnyKey(ctx, [`${side.permission}.${act}`])
-    const replacing = replacePurchase(ctx, side, { stored, edited, lines })
+    const replacing = replacePurchase(ctx, side, {
+      stored,
+      edited,
+      lines,
+      chosenDay: data.cancellation_date,
+    })
     ctx.writtenDays = new Set([edited.invoice_date])
     return getInvoice(companyId, side, replacing) as InvoiceAnswer
   }

@@ -1,5 +1,5 @@
 import type { Ctx } from '../../http/context.ts'
-import { cancellationDay, chosenCancellationDay } from '../../ledger/fiscal/cancellationDay.ts'
+import { cancellationDay, type UndoneDocument } from '../../ledger/fiscal/cancellationDay.ts'
 import type { PostingPeriod } from '../../ledger/fiscal/postingGate.ts'
 import { moveWithLots } from '../../stock/lots/shares.ts'
 import { reverseDocumentEntries, writeDocumentEntry } from '../entries.ts'
@@ -64,17 +64,25 @@ export interface Undoing {
   isJudgedLater?: boolean
   /** The day of the invoice that replaces this one. */
   replacedOn?: string
-  /** The day of the reversal, if the user has chosen it. */
+  /** The day that the user has chosen, if any: see `UndoneDocument`. */
   chosenDay?: unknown
 }
+
+/** For the day on which an invoice is undone. */
+export const undoneInvoice = (
+  { invoices }: TradeSide,
+  { id, company_id, invoice_date }: Invoice,
+): UndoneDocument => ({
+  id,
+  date: invoice_date,
+  gate: invoices.type,
+  isCounted: (until) => isCountedUntil(company_id, id, until),
+})
 
 /** Reverses the goods moves and the entry of a posted invoice. The caller changes its status. */
 export function undoInvoice(ctx: Ctx, side: TradeSide, invoice: Invoice, undoing: Undoing): void {
   const { reference: referenceType, reason, replacedOn, chosenDay, ...moveFields } = undoing
-  const isCounted = (until: string) => isCountedUntil(ctx.companyId, invoice.id, until)
-  const undone = { id: invoice.id, date: invoice.invoice_date, replacedOn, isCounted }
-  const { type: kind } = side.invoices
-  const day = chosenCancellationDay(ctx, undone, chosenDay, kind) ?? cancellationDay(ctx, undone, kind)
+  const day = cancellationDay(ctx, { ...undoneInvoice(side, invoice), chosenDay, replacedOn })
   const type = side.name === 'sales' ? 'IN' : 'OUT'
   // Take the position of the original moves within their day, so that counts of that day cover both.
   const placeInDay = replacedOn && day === invoice.invoice_date ? positionsInDay(invoice) : undefined

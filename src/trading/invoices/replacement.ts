@@ -46,6 +46,11 @@ interface Replacement {
   lines: readonly ComputedLine[]
 }
 
+/** `chosenDay` is explained in `UndoneDocument`. */
+interface ReplacementOptions extends Omit<Replacement, 'before'> {
+  chosenDay: unknown
+}
+
 export function hasSameBookedValues({ stored, edited, before, lines }: Replacement): boolean {
   const bookedValues = (all: readonly (InvoiceLine | ComputedLine)[]) =>
     JSON.stringify(all.map((line) => BOOKED_OF_LINE.map((column) => line[column] ?? null)))
@@ -62,7 +67,7 @@ export function hasSameBookedValues({ stored, edited, before, lines }: Replaceme
 export function replacePurchase(
   ctx: Ctx,
   side: TradeSide,
-  { stored, edited, lines }: Omit<Replacement, 'before'>,
+  { stored, edited, lines, chosenDay }: ReplacementOptions,
 ): string {
   const { companyId } = ctx
   const { table, idPrefix } = side.invoices
@@ -81,7 +86,7 @@ export function replacePurchase(
     beginReplacement()
     const invoice_number = numberFor(companyId, side, {}, edited.invoice_date)
     const reason = `تصحيح، وحلت محلها الفاتورة ${invoice_number}`
-    voidReplaced(ctx, side, stored, { reason, replacedOn: edited.invoice_date })
+    voidReplaced(ctx, side, stored, { reason, replacedOn: edited.invoice_date, chosenDay })
     insertRow(table, { ...contents, id, invoice_number, status: 'DRAFT', created_by: authorOf(ctx) })
     insertInvoiceLines(
       side,
@@ -105,7 +110,7 @@ function voidReplaced(
   ctx: Ctx,
   side: TradeSide,
   invoice: Invoice,
-  { reason, replacedOn }: { reason: string; replacedOn: string },
+  { reason, ...replaced }: { reason: string; replacedOn: string; chosenDay: unknown },
 ): void {
   const { module, invoices } = side
   const { id, invoice_number: number, notes, total_amount: remaining_amount } = invoice
@@ -115,7 +120,7 @@ function voidReplaced(
     notes: `${texts.goodsVoided(number)} — ${reason}`,
     reason: texts.entryVoided(number),
     isJudgedLater: true,
-    replacedOn,
+    ...replaced,
   })
   updateRow(invoices.table, id, {
     status: 'VOID',

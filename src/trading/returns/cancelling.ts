@@ -4,7 +4,7 @@ import { auditBy } from '../../audit/recorder.ts'
 import { db } from '../../db/connections.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
-import { cancellationDay, chosenCancellationDay } from '../../ledger/fiscal/cancellationDay.ts'
+import { cancellationDay, type UndoneDocument } from '../../ledger/fiscal/cancellationDay.ts'
 import { reverseDocumentEntries } from '../entries.ts'
 import { movePartyBalance } from '../parties.ts'
 import type { TradeSide } from '../sides.ts'
@@ -15,11 +15,22 @@ import { goodsOf, moveGoods } from './goods.ts'
 import { getReturn, type ReturnAnswer, requireReturn } from './reading.ts'
 import { RETURNS } from './rules.ts'
 
-/** `date` is set if the user has chosen the day, and `replacedOn` if a return of that day replaces this one. */
+/** `date` is the day that the user has chosen, if any. Both are explained in `UndoneDocument`. */
 interface CancellingOptions {
   date?: unknown
   replacedOn?: string
 }
+
+/** For the day on which a return is cancelled. */
+export const undoneReturn = (
+  { returns }: TradeSide,
+  { id, company_id, return_date }: ReturnAnswer,
+): UndoneDocument => ({
+  id,
+  date: return_date,
+  gate: returns.type,
+  isCounted: (until) => isCountedUntil(company_id, id, until),
+})
 
 /**
  * Cancels a return and reverses everything it has booked. If a new return replaces it, the caller checks the stock after
@@ -66,12 +77,9 @@ function undoReturn(
   const { word, partyId, returns } = side
   const { goods, texts, unitCosts } = RETURNS[side.name]
   const { return_number: number, payment_voucher_id: voucherId, warehouse_id: warehouseId } = returned
-  const isCounted = (until: string) => isCountedUntil(ctx.companyId, returned.id, until)
-  const undone = { id: returned.id, date: returned.return_date, replacedOn, isCounted }
-  const chosen = chosenCancellationDay(ctx, undone, chosenDay, returns.type)
-  const date = chosen ?? cancellationDay(ctx, undone, returns.type)
+  const date = cancellationDay(ctx, { ...undoneReturn(side, returned), chosenDay, replacedOn })
   if (voucherId && returned.payment_voucher_status === 'POSTED')
-    voidPayment(ctx, voucherId, reason, new InternalApproval(), replacedOn ? date : chosen)
+    voidPayment(ctx, voucherId, reason, new InternalApproval(), date)
   moveGoods(ctx, returned, {
     type: goods === 'IN' ? 'OUT' : 'IN',
     unitCost: unitCosts(returned),

@@ -16,6 +16,7 @@ export function replaceReturn(ctx: Ctx, side: TradeSide, id: string, data: Data)
   const replacing = db.transaction(() => {
     cancelReturn(ctx, side, id, 'تصحيح، وحل محله مردود آخر', {
       replacedOn: businessDate(data.return_date) ?? ctx.clientLocalDate,
+      date: data.cancellation_date,
     })
     const returned = createReturn(ctx, side, data)
     assertGoodsLeft(side, replaced)

@@ -6,7 +6,7 @@ import { db } from '../../db/connections.ts'
 import { findOwned, requireOwned } from '../../db/owned.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
-import { cancellationDay, chosenCancellationDay } from '../../ledger/fiscal/cancellationDay.ts'
+import { cancellationDay, type UndoneDocument } from '../../ledger/fiscal/cancellationDay.ts'
 import { moveAccountBalance } from '../../ledger/journal/writer.ts'
 import { reverseDocumentEntries } from '../entries.ts'
 import { findInvoice } from '../invoices/invoices.ts'
@@ -20,10 +20,17 @@ import {
   reversePaymentInvoiceAllocations,
 } from './settlement.ts'
 
+/** For the day on which a voucher is voided. */
+export const undoneVoucher = ({ id, date }: Pick<StoredVoucher, 'id' | 'date'>): UndoneDocument => ({
+  id,
+  date,
+  isMoney: true,
+})
+
 /**
  * Voids a voucher and reverses everything it has booked. Pass `internal` if the voucher is voided together with the
- * return that it refunded; the return then keeps the link. `date` is set if the user has chosen the day, or if that
- * return is being replaced. Internal callers check the chosen day themselves.
+ * return that it refunded; the return then keeps the link. `date` is the day that the user has chosen, if any. Internal
+ * callers determine the day themselves.
  */
 export function voidPayment(
   ctx: Ctx,
@@ -42,10 +49,7 @@ export function voidPayment(
   }
   requireApproval(ctx, act, internal)
   if (voucher.status !== 'POSTED') throw new Refusal('السند ملغى بالفعل.')
-  const chosen = !internal && chosenCancellationDay(ctx, voucher, date)
-  const day = chosen || date || cancellationDay(ctx, voucher)
-  // While an earlier year is only in view, its vouchers can still be cancelled on a day of an open one.
-  const gate = chosen ? 'VOUCHER_CANCELLATION' : undefined
+  const day = (internal && date) || cancellationDay(ctx, { ...undoneVoucher(voucher), chosenDay: date })
 
   const reason = textOf(given) || 'إلغاء سند مالي معتمد'
   db.transaction(() => {
@@ -54,7 +58,7 @@ export function voidPayment(
     else if (!internal) creditInsteadOfRefund(kind, voucher)
     // The party's statement shows this text, so it contains the reason, such as a bounced cheque.
     const entryReason = `عكس القيد لإلغاء السند ${voucher.voucher_number}: ${reason}`
-    reverseDocumentEntries(ctx, { entryId: voucher.journal_entry_id }, entryReason, day, gate)
+    reverseDocumentEntries(ctx, { entryId: voucher.journal_entry_id }, entryReason, day)
     db.run(
       `UPDATE erp_payments SET status = 'VOID', notes = COALESCE(notes, '') || ?, updated_at = datetime('now')
        WHERE id = ?`,

@@ -1,4 +1,5 @@
 /** Loads the screens, dialogs and actions for fiscal years and periods. */
+import './cancellationDay.ts'
 import './details.ts'
 import './missingYear.ts'
 import './otherYear.ts'

@@ -113,7 +113,7 @@ it('tells when a document belongs to another year, and offers to activate it for
   await page.evaluate((id) => void erpModules.openViewSalesInvoiceModal?.(id), sold)
   await press(page, 'إلغاء الفاتورة')
   await page.locator('#reason').fill('خطأ')
-  await page.getByLabel('تاريخ إلغاء المستند').fill('2026-12-22')
+  await page.getByLabel('تاريخ إلغاء الفاتورة').fill('2026-12-22')
   await Promise.all([waitForToast(page, 'هي قوائم السنة المالية 2027'), press(page, 'تأكيد إلغاء الفاتورة')])
   assert.equal(dayOfLastReversal(), '2026-12-22')
 })
@@ -123,10 +123,11 @@ const dayOfLastReversal = () =>
     "SELECT date FROM journal_entries WHERE reference_type = 'REVERSAL' ORDER BY rowid DESC LIMIT 1",
   )?.date
 
-it('leads from an entry of a year that is only in view to its voucher, which is cancelled today', async () => {
+it('cancels a voucher, which its entry opens, and an expense of a year that is only in view', async () => {
   const party_id = await add('customers', { name: 'مكتبة الأمل' })
   const cheque = { type: 'CUSTOMER_RECEIPT', party_id, amount: 100, date: '2026-12-20' }
   const voucher = await add('payments', cheque)
+  await add('expenses', { category: 'إيجار', amount: 60, date: '2026-12-20' })
   const entry = db.get<{ id: string }>('SELECT id FROM journal_entries WHERE reference_id = ?', voucher)
   const year = db.get<{ id: string }>("SELECT id FROM fiscal_years WHERE start_date = '2026-01-01'")
   await server.api('POST', `tenant/fiscal-years/${year?.id}/view`)
@@ -138,8 +139,51 @@ it('leads from an entry of a year that is only in view to its voucher, which is 
   await page.locator('#reason').fill('شيك مرتد')
   await press(page, 'تأكيد إلغاء السند')
   await isClosed(page)
-  await server.api('POST', 'tenant/fiscal-years/clear-viewing')
   assert.equal(dayOfLastReversal(), '2027-01-01')
+
+  await page.goto(`${server.url}/app#/accounting/expenses`)
+  await page.locator('tbody tr', { hasText: 'إيجار' }).getByRole('button', { name: 'إلغاء وعكس' }).click()
+  await page.getByLabel('تاريخ القيد العكسي').fill('2026-12-31')
+  await page.locator('#reason').fill('مكرر')
+  await press(page, 'تأكيد إلغاء وعكس القيد')
+  await isClosed(page)
+  assert.equal(dayOfLastReversal(), '2026-12-31')
+  await server.api('POST', 'tenant/fiscal-years/clear-viewing')
+})
+
+it('asks on which day to undo a purchase that is moved into this year, if the quantities do not tell', async () => {
+  const { id: product_id } = (await server.api<{ id: string }>('POST', 'tenant/products', { name: 'دقيق' }))
+    .data
+  const supplier_id = await add('suppliers', { name: 'المطاحن' })
+  const buy = (invoice_date: string, quantity: number) => {
+    const items = [{ product_id, quantity, unit_cost: 10 }]
+    return add('purchase-invoices', { invoice_date, supplier_id, warehouse_id, items, auto_post: true })
+  }
+  await buy('2026-12-10', 50)
+  const wrong = await buy('2026-12-20', 20)
+  const receipt = await add('warehouse-documents', {
+    docType: 'RECEIPT',
+    documentDate: '2027-01-01',
+    destinationWarehouseId: warehouse_id,
+    items: [{ productId: product_id, quantity: 60, unitCost: 10 }],
+  })
+  await server.api('POST', `tenant/warehouse-documents/${receipt}/post`)
+
+  const page = await openScreen('purchasing')
+  await page.locator('.workspace-head').waitFor()
+  await page.evaluate((id) => void erpModules.openEditPurchaseInvoiceModal?.(id), wrong)
+  await page.locator('[name=invoice_date]').fill('2027-01-01')
+  await send(page)
+  await page.locator('.form-error', { hasText: 'هل تشمل الأرصدة الافتتاحية' }).waitFor()
+  await page.getByLabel('تاريخ إلغاء المستند الخاطئ').fill('2026-12-31')
+  await send(page)
+  await isClosed(page)
+  const reversal = db.get(
+    `SELECT reversal.date FROM journal_entries reversal JOIN journal_entries je ON je.reversal_entry_id = reversal.id
+     WHERE je.reference_id = ?`,
+    wrong,
+  )
+  assert.deepEqual(reversal, { date: '2026-12-20' }, 'it leaves no trace in its own year')
 })
 
 it("leads from a count of last year's stock to the receipt that brings it into the ledger", async () => {

@@ -12,18 +12,6 @@ type Status = Pick<AccountingPeriod, 'status'>
 /** Today in the company's time zone. */
 export const getLocalTodayDate = (): string => getLocalDateString()
 
-/**
- * Default date of a reversal: today, or the last day of the document's year if the company still works in it although it
- * is over. Never before the document.
- */
-export function defaultReversalDay(documentDate: string): string {
-  const today = getLocalTodayDate()
-  const year = session.currentEffectiveFiscalYear
-  const isWorkingYear = year && !year.is_viewing && contains(year, documentDate)
-  const last = isWorkingYear && year.end_date < today ? year.end_date : today
-  return documentDate > last ? documentDate : last
-}
-
 /** Whether entries can be posted to the period. */
 export const isUsable = ({ status }: Status): boolean => status === 'OPEN'
 

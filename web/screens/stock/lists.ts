@@ -358,7 +358,7 @@ defineList<ListedDocument>({
       look: 'strong',
     },
   ],
-  actions: ({ id, status, document_date, reversal_document_id }) => [
+  actions: ({ id, status, reversal_document_id }) => [
     { text: 'عرض', icon: 'view', call: 'openViewWarehouseDocModal', args: [id] },
     status === 'DRAFT' && { text: 'اعتماد', call: 'handleApproveWarehouseDoc', args: [id] },
     status === 'APPROVED' && {
@@ -373,7 +373,7 @@ defineList<ListedDocument>({
         icon: 'undo',
         tone: 'danger',
         call: 'handleReverseWarehouseDoc',
-        args: [id, document_date],
+        args: [id],
       },
   ],
   nothingFound: 'لا توجد سندات مخزنية تطابق بحثك عن',

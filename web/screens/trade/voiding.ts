@@ -1,28 +1,26 @@
 /** The dialog that voids a document: it asks for the reason and for the password that protects posted transactions. */
+import type { ProposedDay } from '../../../src/ledger/fiscal/cancellationDay.ts'
 import {
   approvalField,
   callApi,
   type Html,
   html,
-  inputField,
   notice,
   openForm,
-  plainBidi,
   type Success,
   textareaField,
 } from '../../kit/index.ts'
 import { cancellationDayField } from '../fiscal/cancellationDay.ts'
-import { defaultReversalDay } from '../fiscal/rules.ts'
 
 interface Voiding {
   title: string
   warning: Html
   /** Further fields below the reason. */
   choices?: Html
-  /** For vouchers: the field of the request for the day of the cancellation, and the day of the voucher itself. */
-  day?: { name: 'date' | 'paymentVoidDate'; voucherDate: string }
-  /** The day of an invoice or return, unless it is a draft. */
-  documentDate?: string | false
+  /** The field for the day on which the document is undone: `date`. */
+  day?: Html | false
+  /** If the user keeps this day, none is sent, and the server chooses the same. */
+  defaultDay?: string
   /** Attributes of the field for the reason. */
   reason: Html
   submit: string
@@ -41,15 +39,13 @@ interface Fields {
 }
 
 export async function askToVoid(voiding: Voiding): Promise<Success<unknown> | null> {
-  const { day, documentDate } = voiding
   return openForm<Fields, unknown>({
     title: voiding.title,
     sign: 'warning',
     body: html`${notice('danger', 'warning', voiding.warning)}
       ${textareaField({ id: 'reason', label: 'سبب الإلغاء', required: true, more: voiding.reason })}
-      ${documentDate && cancellationDayField(documentDate)}
+      ${voiding.day}
       ${voiding.choices}
-      ${day && dayField(day)}
       ${approvalField({
         id: 'txPassword',
         label: 'كلمة مرور تعديل وحذف الحركات (إذا تم تفعيلها)',
@@ -59,20 +55,32 @@ export async function askToVoid(voiding: Voiding): Promise<Success<unknown> | nu
       })}`,
     cancelLabel: 'تراجع',
     submit: { label: voiding.submit, busy: 'جاري الإلغاء...', danger: true },
-    onSubmit: ({ reason, ...more }) =>
-      callApi('POST', `tenant/${voiding.path}`, { reason: reason.trim(), ...more, asRead: voiding.asRead }),
+    onSubmit: ({ reason, date, ...more }) =>
+      callApi('POST', `tenant/${voiding.path}`, {
+        reason: reason.trim(),
+        ...more,
+        date: date === voiding.defaultDay ? undefined : date,
+        asRead: voiding.asRead,
+      }),
   })
 }
 
+interface VoucherDayOptions {
+  /** The field of the request. */
+  id?: 'date' | 'paymentVoidDate'
+  hasHint?: boolean
+}
+
 /** A bounced cheque comes back today, but a typing error should leave no trace on any day. */
-const dayField = ({ name, voucherDate }: NonNullable<Voiding['day']>): Html =>
-  inputField({
-    id: name,
+export const voucherDayField = (
+  proposed: ProposedDay,
+  { id, hasHint = true }: VoucherDayOptions = {},
+): Html =>
+  cancellationDayField(proposed, {
+    id,
     label: 'تاريخ إلغاء السند',
-    type: 'date',
-    required: true,
-    value: defaultReversalDay(voucherDate),
-    hint: plainBidi(
-      `تاريخ السند نفسه: ${voucherDate}. إن سُجل بالخطأ فألغه في يومه، فلا يبقى له أثر في كشف الحساب والخزينة.`,
-    ),
+    hint: (date) =>
+      hasHint
+        ? `تاريخ السند نفسه: ${date}. إن سُجل بالخطأ فألغه في يومه، فلا يبقى له أثر في كشف الحساب والخزينة.`
+        : '',
   })

@@ -4,10 +4,8 @@ import {
   askToConfirm,
   callApi,
   html,
-  inputField,
   notice,
   openForm,
-  plainBidi,
   showToast,
   submitWithToast,
   textareaField,
@@ -15,10 +13,10 @@ import {
 import { erpModules } from '../../../shell/modules.ts'
 import { shownTab } from '../../../shell/router.ts'
 import { withRight } from '../../../shell/session.ts'
-import { assertFiscalYearModifiable } from '../../fiscal/model.ts'
-import { defaultReversalDay } from '../../fiscal/rules.ts'
+import { cancellationDayField, loadProposedDay } from '../../fiscal/cancellationDay.ts'
 import { type AccountingTab, accountingChanged } from '../state.ts'
 import { switchAccTab } from '../workspace.ts'
+import { documentButton } from './details.ts'
 import { loadEntry, passwordField } from './entry.ts'
 
 /** An entry can be opened from any tab. After an action, the user stays on that tab. */
@@ -39,9 +37,8 @@ export async function postJournalEntry(id: string, entryNumber: string): Promise
 }
 
 export async function cancelJournalEntry(id: string): Promise<void> {
-  if (!assertFiscalYearModifiable()) return
-  const entry = await loadEntry(id)
-  if (!entry) return
+  const [entry, proposed] = await Promise.all([loadEntry(id), loadProposedDay(`journal-entries/${id}`)])
+  if (!entry || !proposed) return
   const isOpening = entry.reference_type === 'OPENING'
   const reversed = await openForm<{ date: string; reason: string; txPassword: string }, ReversedEntry>({
     title: 'إلغاء وعكس قيد يومية مرحل',
@@ -58,24 +55,20 @@ export async function cancelJournalEntry(id: string): Promise<void> {
         required: true,
         more: html`placeholder="أدخل سبب عكس القيد المحاسبي المعتمد..."`,
       })}
-      ${inputField({
-        id: 'date',
+      ${cancellationDayField(isOpening ? { ...proposed, day: entry.date, reason: undefined } : proposed, {
         label: 'تاريخ القيد العكسي',
-        type: 'date',
-        required: true,
-        value: isOpening ? entry.date : defaultReversalDay(entry.date),
-        hint: isOpening
-          ? 'تُعكس الأرصدة الافتتاحية في يومها، فلا يبقى لها أثر في الشهور التالية.'
-          : plainBidi(`تاريخ القيد نفسه: ${entry.date}.`),
+        hint: (date) =>
+          isOpening
+            ? 'تُعكس الأرصدة الافتتاحية في يومها، فلا يبقى لها أثر في الشهور التالية.'
+            : `تاريخ القيد نفسه: ${date}.`,
       })}
       ${passwordField('كلمة مرور تعديل وحماية الحركات (إذا كانت مفعلة)', 'أدخل كلمة مرور تعديل الحركات إن طُلبت...', 'إذا كانت حماية الحركات مفعلة في إعدادات الشركة، يجب إدخال كلمة المرور لاعتماد العملية.')}`,
+    footerActions: documentButton(entry),
     cancelLabel: 'تراجع',
     submit: { label: 'تأكيد إلغاء وعكس القيد', busy: 'جارٍ العكس...', danger: true },
-    // The date is sent only for opening entries, or if the user has changed it. Otherwise the server decides to
-    // which year the reversal belongs.
-    onSubmit: ({ date, reason, txPassword }, drawn) =>
+    onSubmit: ({ date, reason, txPassword }) =>
       callApi('POST', `tenant/journal-entries/${id}/cancel`, {
-        reason: { reason: reason.trim(), date: isOpening || date !== drawn.date ? date : undefined },
+        reason: { reason: reason.trim(), date },
         txPassword,
       }),
   })

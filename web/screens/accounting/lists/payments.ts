@@ -131,7 +131,7 @@ function actionsOf(payment: Voucher): (RowAction | false)[] {
       icon: 'close',
       tone: 'danger',
       call: 'openVoidPaymentModal',
-      args: [payment.id, payment.payment_number, payment.date],
+      args: [payment.id, payment.payment_number],
     },
   ]
 }

@@ -19,6 +19,7 @@ import {
 import { erpModules } from '../../../shell/modules.ts'
 import { tabAfterAction } from '../../../shell/router.ts'
 import { withRight } from '../../../shell/session.ts'
+import { cancellationDayField, loadProposedDay } from '../../fiscal/cancellationDay.ts'
 import { assertFiscalYearModifiable } from '../../fiscal/model.ts'
 import { formatProductUnit } from '../../stock/units.ts'
 import { type ManufacturingTab, manufacturingChanged, orderMoved } from '../changes.ts'
@@ -110,10 +111,9 @@ function confirmCancellation(order: ProductionOrderDetails, isProtected: boolean
 
 /** Reverses the latest receipt: its goods leave stock, and their cost returns to work in progress. */
 async function openReverseReceiptModal(id: string): Promise<void> {
-  if (!assertFiscalYearModifiable()) return
-  const order = await loadOrder(id)
+  const [order, proposed] = await Promise.all([loadOrder(id), loadProposedDay(`production-orders/${id}`)])
   const receipt = order?.receipts[0]
-  if (!order || !receipt) return
+  if (!order || !receipt || !proposed) return
   const { quantity, warehouse_name, receipt_date } = receipt
   const reversed = await confirmDialog<{ date: string; quantity: string; reason: string }, unknown>({
     title: `عكس استلام منتج تام (${order.order_number})`,
@@ -122,7 +122,7 @@ async function openReverseReceiptModal(id: string): Promise<void> {
     size: 'modal-md',
     text: `تخرج الكمية من ${warehouse_name || 'المستودع'}، وتعود تكلفتها إلى الإنتاج تحت التشغيل، ويبقى الأمر مفتوحاً إلى أن تُستلم الكمية الصحيحة.`,
     more: html`${inputField({ id: 'quantity', label: 'الكمية الصحيحة', type: 'amount', least: 0, value: 0, hint: 'تُستلم بدلاً منها في الحال، حتى لو بيع بعضها. اتركها 0 إن لم يُستلم شيء.' })}
-      ${inputField({ id: 'date', label: 'تاريخ العكس', type: 'date', hint: 'اتركه فارغاً ليُعكس اليوم. ما استُلم في سنة انتهت يُعكس عندئذ في آخر أيامها.' })}
+      ${cancellationDayField(proposed, { label: 'تاريخ العكس', hint: (date) => `تاريخ الاستلام نفسه: ${date}.` })}
       ${inputField({ id: 'reason', label: 'سبب العكس', required: true, value: 'استلام مسجل بالخطأ' })}`,
     submit: { label: 'تأكيد عكس الاستلام', busy: 'جاري العكس...', danger: true },
     onSubmit: ({ date, quantity, reason }) =>

@@ -23,8 +23,7 @@ import {
 import { erpModules } from '../../../shell/modules.ts'
 import { tabAfterAction } from '../../../shell/router.ts'
 import { withRight } from '../../../shell/session.ts'
-import { cancellationDayField } from '../../fiscal/cancellationDay.ts'
-import { assertFiscalYearModifiable } from '../../fiscal/model.ts'
+import { goodsCancellationDayField, loadProposedDay } from '../../fiscal/cancellationDay.ts'
 import { type InventoryTab, stockChanged } from '../changes.ts'
 import { correctionButton, loadOpeningGoods } from '../products/opening.ts'
 import { stateOf } from '../wording.ts'
@@ -94,10 +93,10 @@ function linesTable(document: WarehouseDocument): Html {
     </table></div>`
 }
 
-function actionsOf({ id, status, document_date, reversal_document_id }: WarehouseDocument): Html {
+function actionsOf({ id, status, reversal_document_id }: WarehouseDocument): Html {
   const button = (text: string, call: string, look = 'btn-primary') =>
     hasMember(call) &&
-    html`<button type="button" class="btn ${look}" ${callOnClick(call, id, document_date)}>${text}</button>`
+    html`<button type="button" class="btn ${look}" ${callOnClick(call, id)}>${text}</button>`
   return html`<button type="button" class="btn" ${callOnClick('printWarehouseDocument', id)}>${icon('print')}طباعة السند (PDF)</button>
     ${status === 'DRAFT' && button('اعتماد السند', 'handleApproveWarehouseDoc')}
     ${status === 'APPROVED' && button('ترحيل السند', 'handlePostWarehouseDoc')}
@@ -139,15 +138,16 @@ const handlePostWarehouseDoc = (id: string) =>
     failure: 'فشل ترحيل السند.',
   })
 
-async function handleReverseWarehouseDoc(id: string, documentDate: string): Promise<void> {
-  if (!assertFiscalYearModifiable()) return
+async function handleReverseWarehouseDoc(id: string): Promise<void> {
+  const proposed = await loadProposedDay(`warehouse-documents/${id}`)
+  if (!proposed) return
   const reversed = await reasonDialog<{ reason: string; date?: string; managerPassword: string }, unknown>({
     title: 'عكس وإلغاء سند مخزني',
     sign: 'warning',
     size: 'modal-md',
     label: 'سبب العكس والإلغاء',
     text: 'تنبيه مخزني: سيتم إنشاء سند عكسي معاكس آلياً لإعادة ضبط الأرصدة المخزنية وحركات الأصناف وحفظ المسار الرقابي.',
-    more: html`${cancellationDayField(documentDate)}
+    more: html`${goodsCancellationDayField(proposed, 'تاريخ عكس السند')}
       ${approvalField({
         label: 'كلمة مرور المدير لحماية الحركات (إذا تم تفعيل الحماية)',
         required: false,
@@ -157,7 +157,8 @@ async function handleReverseWarehouseDoc(id: string, documentDate: string): Prom
     onSubmit: ({ reason, date, managerPassword: password }) =>
       callApi('POST', `${PATH}/${id}/reverse`, {
         reason: reason.trim(),
-        date,
+        // If the user keeps the proposed day, the server chooses the same.
+        date: date === proposed.day ? undefined : date,
         txPassword: password,
         managerApproval: { password },
       }),

@@ -5,10 +5,10 @@ import { moneyText } from '../../../engines/index.ts'
 import { type Html, html, notice, pickFields, showToast } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
 import { withRight } from '../../../shell/session.ts'
-import { assertFiscalYearModifiable } from '../../fiscal/model.ts'
+import { goodsCancellationDayField, loadProposedDay } from '../../fiscal/cancellationDay.ts'
 import { tradeChanged } from '../changes.ts'
 import { SIDES, type Side } from '../sides.ts'
-import { askToVoid } from '../voiding.ts'
+import { askToVoid, voucherDayField } from '../voiding.ts'
 import { loadInvoice } from './invoice.ts'
 
 interface Texts {
@@ -39,17 +39,17 @@ const DRAFT_WARNING = 'هذه الفاتورة مسودة لم تُرحل: إل�
 
 async function openVoidDialog(side: Side, id: string, number: string): Promise<void> {
   const { title, warning, placeholder, done } = TEXTS[side]
-  if (!assertFiscalYearModifiable()) return
   const invoice = await loadInvoice(side, id)
   if (!invoice) return
   const vouchers = vouchersToVoid(side, invoice)
-  const [latest] = vouchers
+  const days = await loadDayFields(`${SIDES[side].paths.invoices}/${id}`, invoice, vouchers)
+  if (!days) return
   const voided = await askToVoid({
     title: `${title} (${number})`,
     warning: html`<b>تنبيه هام:</b> ${isPosted(invoice) ? warning : DRAFT_WARNING}`,
-    choices: paymentChoice(side, invoice, vouchers),
-    documentDate: isPosted(invoice) && invoice.invoice_date,
-    day: latest && { name: 'paymentVoidDate', voucherDate: latest.date },
+    day: days.ofInvoice,
+    defaultDay: days.defaultDay,
+    choices: html`${paymentChoice(side, invoice, vouchers)}${days.ofVoucher}`,
     reason: html`placeholder="${placeholder}" data-missing="يرجى توضيح سبب إلغاء الفاتورة."`,
     submit: 'تأكيد إلغاء الفاتورة',
     path: `${SIDES[side].paths.invoices}/${id}/void`,
@@ -58,6 +58,23 @@ async function openVoidDialog(side: Side, id: string, number: string): Promise<v
   if (!voided) return
   showToast(voided.message || done, 'success')
   await tradeChanged(side, 'invoices', SIDES[side].mutation('invoice', 'void'))
+}
+
+/** Undefined if the days cannot be loaded. A draft has booked nothing, so it needs none. */
+async function loadDayFields(
+  record: string,
+  invoice: InvoiceAnswer,
+  [latest]: InvoiceAnswer['payments'],
+): Promise<{ ofInvoice?: Html | false; defaultDay?: string; ofVoucher?: Html } | undefined> {
+  if (!isPosted(invoice)) return {}
+  const [proposed, forVoucher] = await Promise.all([
+    loadProposedDay(record),
+    latest && loadProposedDay(`payments/${latest.id}`),
+  ])
+  if (!proposed || (latest && !forVoucher)) return undefined
+  const ofInvoice = goodsCancellationDayField(proposed, 'تاريخ إلغاء الفاتورة')
+  const ofVoucher = forVoucher && voucherDayField(forVoucher, { id: 'paymentVoidDate', hasHint: !ofInvoice })
+  return { ofInvoice, defaultDay: proposed.day, ofVoucher }
 }
 
 const hasNoParty = (side: Side, invoice: InvoiceAnswer): boolean => !invoice[`${SIDES[side].party}_id`]

@@ -207,6 +207,8 @@ interface Fields {
   notes: string
   managerPassword: string
   asDraft: boolean
+  /** Exists once the server has asked on which day to undo the wrong document. */
+  cancellation_date?: string
 }
 
 /** Initial values that another screen provides for a new invoice. */
@@ -586,6 +588,7 @@ class InvoiceEditor {
         ...body,
         ...(this.#isPaidHere ? { draft_payment } : {}),
         notes,
+        cancellation_date: fields.cancellation_date,
         asRead: invoiceAsRead(this.#stored),
         managerApproval: { password },
         isUnchanged: this.#serialize() === this.#initialState,

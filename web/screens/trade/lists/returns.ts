@@ -120,7 +120,7 @@ for (const side of ['sales', 'purchases'] as const) {
           html`${wordBadge(RETURN_STATES, returned.status)}<small class="cell-note ${returned.refund_method === 'CASH' ? 'text-success' : 'text-soft'}">${refundOf(register, returned)}</small>`,
       },
     ],
-    actions: ({ id, status, return_number, return_date }) => [
+    actions: ({ id, status, return_number }) => [
       { text: 'عرض', icon: 'view', call: calls.view, args: [id] },
       { text: 'طباعة', icon: 'print', call: calls.print, args: [id] },
       status === 'DRAFT' && { text: 'ترحيل', tone: 'primary', call: calls.post, args: [id] },
@@ -131,7 +131,7 @@ for (const side of ['sales', 'purchases'] as const) {
         icon: 'close',
         tone: 'danger',
         call: calls.cancel,
-        args: [id, return_number, status, return_date],
+        args: [id, return_number, status],
       },
     ],
     nothingFound: register.nothingFound,

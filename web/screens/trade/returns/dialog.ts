@@ -58,6 +58,8 @@ interface Fields {
   payment_reference: string
   notes: string
   asDraft: boolean
+  /** Exists once the server has asked on which day to undo the wrong document. */
+  cancellation_date?: string
 }
 
 const INVOICES_PER_REQUEST = 25
@@ -321,6 +323,7 @@ class ReturnEditor {
     return callApi<ReturnAnswer>('POST', path, {
       original_invoice_id: this.#invoice.id,
       return_date: fields.return_date || getLocalToday(),
+      cancellation_date: fields.cancellation_date,
       warehouse_id: fields.warehouse_id || this.#invoice.warehouse_id,
       refund_method: fields.refund_method,
       refund_account_id: inCash ? fields.refund_account_id : null,

@@ -25,7 +25,7 @@ import {
 import { erpModules } from '../../../shell/modules.ts'
 import { tabAfterAction } from '../../../shell/router.ts'
 import { withRight } from '../../../shell/session.ts'
-import { assertFiscalYearModifiable } from '../../fiscal/model.ts'
+import { goodsCancellationDayField, loadProposedDay } from '../../fiscal/cancellationDay.ts'
 import { tradeChanged } from '../changes.ts'
 import { rateOf } from '../documents/invoice.ts'
 import { buildPrintableInvoiceHtml } from '../documents/paper.ts'
@@ -46,7 +46,7 @@ async function openView(side: Side, id: string): Promise<void> {
   if (!returned) return
   const texts = RETURNS[side]
   const { returnCalls: calls } = SIDES[side]
-  const { return_number, return_date, status, subtotal, discount_amount, tax_amount, total_amount } = returned
+  const { return_number, status, subtotal, discount_amount, tax_amount, total_amount } = returned
   const sum = (label: string, amount: number, look = '') =>
     html`<div class="${look}"><span>${label}</span><b>${moneyText(amount)}</b></div>`
   void openModal(
@@ -66,7 +66,7 @@ async function openView(side: Side, id: string): Promise<void> {
         <button type="button" class="btn" ${callOnClick(calls.print, id)}>${icon('print')}طباعة إشعار المردود</button>
         ${status === 'DRAFT' && hasMember(calls.post) && html`<button type="button" class="btn btn-primary" ${callOnClick(calls.post, id)}>اعتماد وترحيل المردود</button>`}
         ${status === 'POSTED' && mayReplace(side) && hasMember(calls.correct) && html`<button type="button" class="btn" ${callOnClick(calls.correct, id)}>${icon('edit')}تصحيح</button>`}
-        ${status !== 'CANCELLED' && hasMember(calls.cancel) && html`<button type="button" class="btn btn-quiet text-danger" ${callOnClick(calls.cancel, id, return_number, status, return_date)}>${status === 'DRAFT' ? 'إلغاء المسودة' : 'إلغاء وعكس المردود'}</button>`}
+        ${status !== 'CANCELLED' && hasMember(calls.cancel) && html`<button type="button" class="btn btn-quiet text-danger" ${callOnClick(calls.cancel, id, return_number, status)}>${status === 'DRAFT' ? 'إلغاء المسودة' : 'إلغاء وعكس المردود'}</button>`}
       </footer>`,
     'modal-lg',
   )
@@ -140,21 +140,20 @@ async function postReturn(side: Side, id: string): Promise<void> {
 const DRAFT_WARNING =
   'هذا المردود مسودة لم تُرحل: إلغاؤه لا يغير المخزون ولا الحسابات، وتعود كمياته متاحة للإرجاع من الفاتورة.'
 
-async function openCancelling(
-  side: Side,
-  id: string,
-  { number, status, date }: { number: string; status: string; date: string },
-): Promise<void> {
-  if (!assertFiscalYearModifiable()) return
+async function openCancelling(side: Side, id: string, number: string, status: string): Promise<void> {
   const { cancelTitle, cancelWarning } = RETURNS[side]
   const isDraft = status === 'DRAFT'
+  const record = `${SIDES[side].paths.returns}/${id}`
+  const proposed = isDraft ? undefined : await loadProposedDay(record)
+  if (!isDraft && !proposed) return
   const cancelled = await askToVoid({
     title: `${cancelTitle} (${number})`,
     warning: isDraft ? html`${DRAFT_WARNING}` : html`<b>تحذير:</b> ${cancelWarning}`,
     reason: html`placeholder="اكتب سبب إلغاء المردود..." data-missing="يرجى تحديد سبب الإلغاء."`,
     submit: isDraft ? 'إلغاء المسودة' : 'تأكيد الإلغاء وعكس القيود',
-    path: `${SIDES[side].paths.returns}/${id}/cancel`,
-    documentDate: !isDraft && date,
+    path: `${record}/cancel`,
+    day: proposed && goodsCancellationDayField(proposed, 'تاريخ إلغاء المردود'),
+    defaultDay: proposed?.day,
     asRead: { status },
   })
   if (!cancelled) return
@@ -200,8 +199,7 @@ for (const side of ['sales', 'purchases'] as const) {
     }),
     withRight(keys.post, { [post]: (id: string) => postReturn(side, id) }),
     withRight(keys.cancel, {
-      [cancel]: (id: string, number: string, status: string, date: string) =>
-        openCancelling(side, id, { number, status, date }),
+      [cancel]: (id: string, number: string, status: string) => openCancelling(side, id, number, status),
     }),
   )
 }

@@ -19,8 +19,9 @@ import {
 } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
 import { withRight } from '../../../shell/session.ts'
+import { loadProposedDay } from '../../fiscal/cancellationDay.ts'
 import { vouchersChanged } from '../changes.ts'
-import { askToVoid } from '../voiding.ts'
+import { askToVoid, voucherDayField } from '../voiding.ts'
 import {
   CANCEL_KEYS,
   concernsCustomer,
@@ -82,7 +83,7 @@ async function openViewPaymentModal(id: string): Promise<void> {
       </div>
       <footer class="modal-footer">
         ${cancelButton('إغلاق')}
-        ${mayVoid(voucher) && html`<button type="button" class="btn btn-quiet text-danger" ${callOnClick('openVoidPaymentModal', id, numberOf(voucher), voucher.date)}>${icon('close')}إلغاء السند</button>`}
+        ${mayVoid(voucher) && html`<button type="button" class="btn btn-quiet text-danger" ${callOnClick('openVoidPaymentModal', id, numberOf(voucher))}>${icon('close')}إلغاء السند</button>`}
         <button type="button" class="btn" ${callOnClick('openPrintPaymentVoucher', id)}>${icon('print')}طباعة إيصال السند</button>
       </footer>`,
     'modal-lg',
@@ -166,14 +167,16 @@ function linkBox(voucher: VoucherAnswer): Html {
     </dl></section>`
 }
 
-async function openVoidPaymentModal(id: string, number: string, voucherDate: string): Promise<void> {
+async function openVoidPaymentModal(id: string, number: string): Promise<void> {
+  const proposed = await loadProposedDay(`payments/${id}`)
+  if (!proposed) return
   const voided = await askToVoid({
     title: `إلغاء سند دفع / صرف (${number})`,
     warning: html`<b>تنبيه هام:</b> سيتم عكس أثر السند وإعادة الرصيد المستحق على الفاتورة وإنشاء قيد عكسي لسند الدفع.`,
     reason: html`placeholder="اكتب سبب إلغاء السند..." data-missing="يرجى توضيح سبب إلغاء السند."`,
     submit: 'تأكيد إلغاء السند',
     path: `payments/${id}/void`,
-    day: { name: 'date', voucherDate },
+    day: voucherDayField(proposed),
   })
   if (!voided) return
   showToast(voided.message || 'تم إلغاء سند الدفع وعكس القيود بنجاح.', 'success')
