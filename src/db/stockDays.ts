@@ -59,6 +59,19 @@ const WAS_A_COUNT = `(sm.type = 'ADJUSTMENT' AND sm.stock_change IS NULL AND sm.
     SELECT 1 FROM warehouse_documents WHERE id = sm.reference_id AND doc_type <> 'COUNT')))`
 
 /**
+ * SQL condition: a count dated after the move `sm` existed before the move was written, so the move has not changed the
+ * current stock. For a correction that issues goods again, the first issue (`out_since`) decides. Only a correction can
+ * take a position before a count of the same day, so that all other moves need not read the counts of their day.
+ */
+export const WAS_COUNTED = (sm: string): string =>
+  `EXISTS (SELECT 1 FROM stock_moves counted
+     WHERE counted.product_id = ${sm}.product_id AND +counted.fiscal_year_id IS ${sm}.fiscal_year_id
+       AND (counted.warehouse_id IS ${sm}.warehouse_id OR counted.warehouse_id = ${sm}.destination_warehouse_id)
+       AND counted.move_date > IIF(${sm}.in_place_of IS NULL, ${sm}.move_date, DATE(${sm}.move_date, '-1 day'))
+       AND ${IS_COUNT('counted')} AND (${MOVE_POSITION('counted')}) > (${MOVE_POSITION(sm)})
+       AND +counted.rowid < IFNULL((SELECT rowid FROM stock_moves since WHERE since.id = ${sm}.out_since), ${sm}.rowid))`
+
+/**
  * All values are running totals within the fiscal year at the end of the day: the quantity, its value at the
  * costs of the moves, and the quantity that moved without a cost.
  */

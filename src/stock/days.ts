@@ -4,9 +4,9 @@ import { bookDecimals } from '../company/localization.ts'
 import { db } from '../db/connections.ts'
 import { insertRow } from '../db/rows.ts'
 import { and, equal, type SqlClause } from '../db/sql.ts'
-import { MOVE_DATE, ORDER_IN_DAY } from '../db/stockDays.ts'
+import { MOVE_DATE, ORDER_IN_DAY, WAS_COUNTED } from '../db/stockDays.ts'
 import { resolveFiscalYearIdForDate } from '../ledger/fiscal/context.ts'
-import { availableStock, IS_COUNT, MOVE_POSITION } from './reading.ts'
+import { availableStock, IS_COUNT } from './reading.ts'
 import { worthOf } from './worth.ts'
 
 /*
@@ -307,19 +307,6 @@ export function expectedByCounts(
  */
 export const availableOn = (companyId: string, goods: GoodsPlace, date: string): number =>
   Math.max(availableStock(companyId, { ...goods, date }), expectedByCount(companyId, goods, date) ?? 0)
-
-/**
- * SQL condition: a count dated after the move `sm` existed before the move was written, so the move has not changed the
- * current stock. For a correction that issues goods again, the first issue (`out_since`) decides. Only a correction can
- * take a position before a count of the same day, so that all other moves need not read the counts of their day.
- */
-export const WAS_COUNTED = (sm: string): string =>
-  `EXISTS (SELECT 1 FROM stock_moves counted
-     WHERE counted.product_id = ${sm}.product_id AND +counted.fiscal_year_id IS ${sm}.fiscal_year_id
-       AND (counted.warehouse_id IS ${sm}.warehouse_id OR counted.warehouse_id = ${sm}.destination_warehouse_id)
-       AND counted.move_date > IIF(${sm}.in_place_of IS NULL, ${sm}.move_date, DATE(${sm}.move_date, '-1 day'))
-       AND ${IS_COUNT('counted')} AND (${MOVE_POSITION('counted')}) > (${MOVE_POSITION(sm)})
-       AND +counted.rowid < IFNULL((SELECT rowid FROM stock_moves since WHERE since.id = ${sm}.out_since), ${sm}.rowid))`
 
 /**
  * The date and position for a move that reverses `undoneId`. If the reversed move is a count, or a count already

@@ -1,10 +1,10 @@
 import { companyToday } from '../company/localization.ts'
 import { db } from '../db/connections.ts'
 import { and, inList } from '../db/sql.ts'
+import { WAS_COUNTED } from '../db/stockDays.ts'
 import { beforeReassignment } from '../ledger/fiscal/reassignment.ts'
 import { COUNTED_ENTRY } from '../ledger/journal/writer.ts'
 import { recomputeCostInYear } from './cost.ts'
-import { WAS_COUNTED } from './days.ts'
 import {
   bookedBy,
   type CarriedGoods,

@@ -24,6 +24,7 @@ import { updateInvoice } from './invoices/editing.ts'
 import { voidInvoice } from './invoices/voiding.ts'
 import { cancelReturn } from './returns/cancelling.ts'
 import { createReturn } from './returns/creation.ts'
+import { replaceReturn } from './returns/replacing.ts'
 import { SIDES, type TradeSide } from './sides.ts'
 import { createPayment, voidPayment } from './vouchers/vouchers.ts'
 
@@ -224,6 +225,22 @@ describe('a mistake leaves no trace once it is undone', () => {
     return id
   }
 
+  /** Writes an invoice of the previous year and returns how to void it. Negative quantities are sold. */
+  const add =
+    (quantity: number, date = '2025-12-10') =>
+    (productId: string) => {
+      activate('2025')
+      const [side, price] = quantity > 0 ? ([purchases, 10] as const) : ([sales, 30] as const)
+      const { id } = trade(productId, side, date, Math.abs(quantity), price)
+      activate('2026')
+      return () => voidInvoice(ctx, side, id, '')
+    }
+
+  const receive =
+    (quantity: number, date = '2026-01-01') =>
+    (productId: string) =>
+      move(productId, 'RECEIPT', date, quantity)
+
   it('if it was dated into the previous year, whose goods the new one has received without it', () => {
     insertRow('warehouses', { id: 'branch', company_id: COMPANY, code: 'W2', name: 'الفرع' })
     const day = '2025-12-28'
@@ -267,33 +284,14 @@ describe('a mistake leaves no trace once it is undone', () => {
       })
       assert.deepEqual(madeAfter, right, `${name} after the opening`)
     }
-    const heldAfterReceipt = (writtenAt: string) =>
-      outcomeOf((productId) => {
-        const undo = documentOf('RECEIPT')(productId)
-        db.run('UPDATE stock_moves SET created_at = ? WHERE product_id = ?', writtenAt, productId)
-        deliver(productId)
-        undo()
-      }, 0).held
-    assert.deepEqual(heldAfterReceipt('2026-01-08 10:00:00'), [19, 0], 'a delivery in place of the mistake')
-    assert.deepEqual(heldAfterReceipt('2025-12-28 10:00:00'), [0, 19], 'the opening of the new year')
   })
 
   it('in both years if the new one has opened with its goods, else only in its own', () => {
-    /** Positive quantities are bought, and negative ones sold. */
-    const add =
-      (quantity: number, date = '2025-12-10') =>
-      (productId: string) => {
-        activate('2025')
-        const [side, price] = quantity > 0 ? ([purchases, 10] as const) : ([sales, 30] as const)
-        const { id } = trade(productId, side, date, Math.abs(quantity), price)
-        activate('2026')
-        return () => voidInvoice(ctx, side, id, '')
-      }
-    const receive =
-      (quantity: number, date = '2026-01-01') =>
-      (productId: string) =>
-        move(productId, 'RECEIPT', date, quantity)
     const late = add(5, '2025-12-28')
+    const moveToBranch = (quantity: number) => (productId: string) =>
+      move(productId, 'TRANSFER', '2025-12-05', quantity)
+    const count = (quantity: number) => (productId: string) =>
+      move(productId, 'COUNT', '2025-12-31', quantity)
     type Step = (productId: string) => unknown
     /**
      * 50 pieces were bought. What happens before and after a wrong invoice is written, and how many pieces each year has
@@ -314,6 +312,11 @@ describe('a mistake leaves no trace once it is undone', () => {
       'counted without them': [20, [], [receive(48)], [48, 50]],
       'counted without a sale': [-20, [], [receive(48)], [48, 50]],
       'opened before': [20, [receive(48)], [receive(21, '2026-02-01')], [69, 50]],
+      'a late invoice of the same quantity': [20, [], [receive(70), add(20, '2025-12-28')], [50, 90]],
+      'a late invoice of goods already counted': [20, [], [count(70), receive(70), add(30)], [50, 70]],
+      'counted since': [20, [], [receive(70), count(68)], [50, 68]],
+      'goods of two warehouses received into one': [20, [moveToBranch(15)], [receive(70)], [50, 70]],
+      'another warehouse not yet opened': [20, [moveToBranch(20)], [receive(50)], [30, 70]],
     }
     for (const [name, [wrong, before, after, held]] of Object.entries(cases)) {
       const { held: found } = outcomeOf((productId) => {
@@ -380,14 +383,78 @@ describe('a mistake leaves no trace once it is undone', () => {
       }
   })
 
+  it('on the day that the user chooses if figures contradict each other', () => {
+    const undoAfter =
+      (...steps: ((productId: string) => unknown)[]) =>
+      (productId: string) => {
+        const undo = add(20)(productId)
+        for (const step of steps) step(productId)
+        undo()
+      }
+    const voidWithOther = (productId: string) => {
+      insertRow('products', { id: 'other', company_id: COMPANY, name: 'other', unit: 'piece' })
+      add(50)('other')
+      activate('2025')
+      const { id } = createInvoice(ctx, purchases, {
+        auto_post: true,
+        invoice_date: '2025-12-10',
+        warehouse_id: 'wh',
+        items: [productId, 'other'].map((product_id) => ({
+          product_id,
+          quantity: 20,
+          unit_cost: 10,
+          tax_rate: 0,
+        })),
+      })
+      activate('2026')
+      receive(70)(productId)
+      receive(50)('other')
+      voidInvoice(ctx, purchases, id, '')
+    }
+    const openBalances = () => {
+      const account_id = getAccountByCode(COMPANY, '211000')?.id as string
+      createJournalEntry(ctx, {
+        date: '2026-01-01',
+        reference_type: 'OPENING',
+        description: 'أرصدة',
+        status: 'POSTED',
+        lines: [
+          { account_id, debit: 5 },
+          { account_id, credit: 5 },
+        ],
+      })
+    }
+    const histories: Readonly<Record<string, [left: number, history: (productId: string) => void]>> = {
+      'only one of two products was received with it': [50, voidWithOther],
+      'goods without it, balances with it': [50, undoAfter(receive(50), openBalances)],
+      'a later receipt completes the quantity': [50, undoAfter(receive(52), receive(18, '2026-02-01'))],
+      'opening stock, or a delivery in its place': [0, undoAfter(receive(20, '2026-01-08'))],
+    }
+    for (const [name, [left, history]] of Object.entries(histories))
+      assert.throws(() => outcomeOf(history, left), /هل تشمل الأرصدة الافتتاحية/, name)
+  })
+
   it('unless its goods have left in the previous year', () => {
     const { held } = outcomeOf((productId) => {
       activate('2025')
       const { id } = trade(productId, purchases, '2025-12-20', 10)
-      trade(productId, sales, '2025-12-21', 10)
+      const sold = trade(productId, sales, '2025-12-21', 10)
+      const returnOn = (return_date: string) => ({
+        original_invoice_id: sold.id,
+        return_date,
+        post_now: true,
+        lines: [{ original_line_id: sold.lines[0]?.id, loose_quantity: 5 }],
+      })
+      const returned = createReturn(ctx, sales, returnOn('2025-12-22'))
+      trade(productId, sales, '2025-12-23', 5)
       activate('2026')
-      const items = [{ product_id: productId, quantity: 4, unit_cost: 10, tax_rate: 0 }]
-      assert.throws(() => updateInvoice(ctx, purchases, id, { items }), /غير كافٍ لإتمام العملية \(ينقص: 6\)/)
+      const itemsOf = (quantity: number) => [{ product_id: productId, quantity, unit_cost: 10, tax_rate: 0 }]
+      for (const [missing, correct] of [
+        [6, () => updateInvoice(ctx, purchases, id, { items: itemsOf(4) })],
+        [10, () => updateInvoice(ctx, purchases, id, { invoice_date: '2026-02-01', items: itemsOf(10) })],
+        [5, () => replaceReturn(ctx, sales, returned.id, returnOn('2026-02-01'))],
+      ] as const)
+        assert.throws(correct, new RegExp(`غير كافٍ لإتمام العملية \\(ينقص: ${missing}\\)`))
     }, 0)
     assert.deepEqual(held, [0, 0])
   })
