@@ -42,6 +42,8 @@ test('keeps the order of Latin names in Arabic texts, but leaves sentences, code
     '|Cairo Stationery Co.|',
     '|Delta Trading (Egypt)|',
     '|7-Eleven|',
+    '|7-Eleven - فرع 19',
+    'محلات |7-Eleven (فرع 3)',
     'شركة Nile Co.|',
     'شركة Nile S.A.E.| (القاهرة)',
     'البيانات محفوظة في SQLite.',

@@ -35,24 +35,10 @@ export function layoutFaults(): string[] {
     }
   }
 
-  /** Wider fields may cut off their text: it is a name, which the open list shows in full. In pixels. */
-  const MAX_CHECKED_WIDTH = 288
-
-  const SHORT_FIELDS = ':is(.toolbar, .table) select, [type=date], [inputmode=decimal]'
-
-  /** Filters, choices in table rows, dates and amounts that cut off their text. */
-  function* cutFields(): Generator<string> {
-    const canvas = document.createElement('canvas').getContext('2d') as CanvasRenderingContext2D
-    for (const field of root.querySelectorAll<HTMLSelectElement | HTMLInputElement>(SHORT_FIELDS)) {
-      const { font, paddingLeft, paddingRight } = getComputedStyle(field)
-      const chosen = 'options' in field ? (field.selectedOptions[0]?.text ?? '') : field.value
-      const text = field.type === 'date' ? 'mm/dd/yyyy  ▾' : chosen
-      const room = field.clientWidth - Number.parseFloat(paddingLeft) - Number.parseFloat(paddingRight)
-      canvas.font = font
-      const lacking = Math.round(canvas.measureText(text).width - room)
-      if (field.offsetWidth > 0 && field.offsetWidth < MAX_CHECKED_WIDTH && lacking > 2)
-        yield `${lacking}px too narrow for its text: ${named(field, text)}`
-    }
+  /** Dialogs that start in a field that cannot be changed. */
+  function* lockedStart(): Generator<string> {
+    const field = document.activeElement
+    if (field?.matches('.modal-content [readonly]')) yield `starts in a locked field: ${field.id}`
   }
 
   /** A table row whose name is out of sight while one of its fields has the focus. */
@@ -320,7 +306,7 @@ export function layoutFaults(): string[] {
     listsWiderThanLaptop,
     severalFilledButtons,
     overriddenColours,
-    cutFields,
+    lockedStart,
     unreadableTexts,
     rowWithoutName,
     textsFromWrongSide,
@@ -335,4 +321,47 @@ export function layoutFaults(): string[] {
     highToolbars,
   ]
   return [...new Set([...widerThanWindow(), ...lowTables(), ...finders.flatMap((find) => [...find()])])]
+}
+
+/** Fields that cut off their text, and buttons without text and icon. Runs inside the page, like `layoutFaults`. */
+export function controlFaults(): string[] {
+  const root = document.querySelector('.modal-content') ?? document.getElementById('app-view-container')
+  const canvas = document.createElement('canvas').getContext('2d') as CanvasRenderingContext2D
+
+  /** Wider fields may cut off their text: it is a name, which the open list shows in full. In pixels. */
+  const MAX_CHECKED_WIDTH = 288
+
+  const SHORT_FIELDS = ':is(.toolbar, .table) select, [type=date], [inputmode=decimal]'
+
+  /** Filters, choices in table rows, dates, amounts and hints. */
+  function* cutFields(): Generator<string> {
+    const fields = root?.querySelectorAll<HTMLSelectElement | HTMLInputElement>(
+      `${SHORT_FIELDS}, input[placeholder]`,
+    )
+    for (const field of fields ?? []) {
+      const { fontWeight, fontSize, fontFamily, paddingLeft, paddingRight } = getComputedStyle(field)
+      // On a phone, there is no room for long hints.
+      const hint = innerWidth > 800 && 'placeholder' in field && !field.value ? field.placeholder : ''
+      const chosen = 'options' in field ? (field.selectedOptions[0]?.text ?? '') : field.value
+      const text =
+        hint || (field.type === 'date' ? 'mm/dd/yyyy  ▾' : field.matches(SHORT_FIELDS) ? chosen : '')
+      const room = field.clientWidth - Number.parseFloat(paddingLeft) - Number.parseFloat(paddingRight)
+      // The property `font` is empty, because it cannot express the shape of the digits.
+      canvas.font = `${fontWeight} ${fontSize} ${fontFamily}`
+      const lacking = Math.round(canvas.measureText(text).width - room)
+      if (field.offsetWidth > 0 && (hint || field.offsetWidth < MAX_CHECKED_WIDTH) && lacking > 2)
+        yield `${lacking}px too narrow for "${text}": ${field.id || field.className}`
+    }
+  }
+
+  function* emptyButtons(): Generator<string> {
+    const content = document.createRange()
+    for (const button of root?.querySelectorAll<HTMLElement>('button, .btn') ?? []) {
+      content.selectNodeContents(button)
+      if (button.offsetWidth > 0 && content.getBoundingClientRect().width < 2)
+        yield `a button without text and icon: ${button.outerHTML}`
+    }
+  }
+
+  return [...cutFields(), ...emptyButtons()]
 }

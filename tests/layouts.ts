@@ -1,13 +1,15 @@
 /** Checks the layout and accessibility of a tab or dialog on a laptop and a phone. */
 import type { CDPSession, Page } from 'playwright-core'
 import { findAccessibilityFaults } from './accessibility.ts'
-import { layoutFaults } from './layoutFaults.ts'
-import type { Walker } from './walk.ts'
+import { controlFaults, layoutFaults } from './layoutFaults.ts'
+import { SCREEN, type Walker } from './walk.ts'
 
 declare const erpModules: Record<string, unknown>
 
 export const LAPTOP = { width: 1366, height: 650 }
 export const PHONE = { width: 390, height: 800 }
+/** A laptop with a zoom of 125 %. */
+const ZOOMED = { width: 1093, height: 520 }
 
 /**
  * Shows a long notification that never disappears, and no other one, so that `layoutFaults` finds the controls that it
@@ -20,39 +22,54 @@ export const showLongNotification = ({ page }: Walker): Promise<void> =>
     globalThis.QorveliumNotifications?.show(message, 'success', { duration: 1e9 })
   }, 'تم حفظ وترحيل فاتورة المبيعات رقم INV-2026-0013 وتحديث المخزون وحساب العميل بنجاح.')
 
-/** The size of each page, and the connection that changes it. */
-const devices = new WeakMap<Page, { connection: CDPSession; size: typeof LAPTOP }>()
+interface Device {
+  connection: CDPSession
+  size: typeof LAPTOP
+}
 
-/**
- * Changes the size of a page from laptop to phone or back. Takes half of the time of `Page.setViewportSize`,
- * which resizes the window of the browser too.
- */
-async function switchSize(page: Page): Promise<void> {
-  const { connection, size } = devices.get(page) ?? {
+/** The size of each page, and the connection that changes it. */
+const devices = new WeakMap<Page, Device>()
+
+async function deviceOf(page: Page): Promise<Device> {
+  const device = devices.get(page) ?? {
     connection: await page.context().newCDPSession(page),
     size: LAPTOP,
   }
-  const next = size === LAPTOP ? PHONE : LAPTOP
-  devices.set(page, { connection, size: next })
-  await connection.send('Emulation.setDeviceMetricsOverride', {
-    ...next,
-    deviceScaleFactor: 1,
-    mobile: false,
-  })
+  devices.set(page, device)
+  return device
+}
+
+/**
+ * Changes the size of a page. Takes half of the time of `Page.setViewportSize`, which resizes the window of the browser
+ * too.
+ */
+const resize = ({ connection }: Device, size: typeof LAPTOP) =>
+  connection.send('Emulation.setDeviceMetricsOverride', { ...size, deviceScaleFactor: 1, mobile: false })
+
+/** Changes the size of a page from laptop to phone or back. */
+async function switchSize(page: Page): Promise<void> {
+  const device = await deviceOf(page)
+  device.size = device.size === LAPTOP ? PHONE : LAPTOP
+  await resize(device, device.size)
   // Styles that depend on the scroll position change a frame later.
   await page.evaluate(() => new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn))))
 }
 
 /**
- * Checks a tab or dialog, given by its selector, in both sizes. Leaves the page in the second size, with which the
- * next check begins.
+ * Checks a tab or dialog, given by its selector, in both sizes, and the fields and buttons of a tab also with a zoom.
+ * Leaves the page in the second size, with which the next check begins.
  */
 export async function findLayoutFaults(walker: Walker, place: string): Promise<string[]> {
   const { page } = walker
+  const check = async () => [...(await page.evaluate(layoutFaults)), ...(await page.evaluate(controlFaults))]
   await showLongNotification(walker)
-  const found = [...(await findAccessibilityFaults(page, place)), ...(await page.evaluate(layoutFaults))]
+  const found = [...(await findAccessibilityFaults(page, place)), ...(await check())]
+  if (place === SCREEN) {
+    await resize(await deviceOf(page), ZOOMED)
+    found.push(...(await page.evaluate(controlFaults)))
+  }
   await switchSize(page)
-  return [...found, ...(await page.evaluate(layoutFaults))]
+  return [...found, ...(await check())]
 }
 
 /**

@@ -125,7 +125,7 @@ export function searchToolbar(
     ([value, label]) => html`<option value="${value}"${value === mode && html` selected`}>${label}</option>`,
   )
   return html`<div class="toolbar-box">
-    <span class="search-box">
+    <span class="search-box" data-hint="${placeholder}">
       <input class="input" type="search" id="search-input-${moduleKey}" value="${text}" autocomplete="off"
         placeholder="${placeholder}" aria-label="${placeholder}"
         ${act('input', onInput, moduleKey)} ${act('keydown', onKey, moduleKey)}>

@@ -69,7 +69,7 @@ export function tabArea({ area, switchTab, tabs }: Workspace, head?: Html): Html
   const buttons = tabs.filter((tab) => tab.label && mayOpen(tab))
   return html`<div class="workspace-bar">${head}<div class="tabs" role="tablist" ${act('keydown', moveFocusByArrows)}>${buttons.map(
     ({ key, label, button = key }) =>
-      html`<button type="button" class="tab" role="tab" data-label="${label}" id="tab-btn-${button}" ${act('click', switchTabUnlessStopped, switchTab, key)}>${label}</button>`,
+      html`<button type="button" class="tab" role="tab" id="tab-btn-${button}" ${act('click', switchTabUnlessStopped, switchTab, key)}>${label}</button>`,
   )}</div></div>
     <div class="tab-area" id="${area}" role="tabpanel"></div>`
 }

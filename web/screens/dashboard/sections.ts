@@ -68,8 +68,8 @@ export const widgetGrid = (widgets: readonly DashboardWidget[], year: ShownYear 
     : NO_WIDGETS
 
 const yearCard = (year: ShownYear): Html =>
-  html`${yearProblems(year).map(({ text, way }) => html`<div class="widgets-notice"><span class="text-warning">${icon('warning')}${text}</span>${way}</div>`)}
-    <div class="widgets-year"><span>المؤشرات عن: <strong>${year.name}</strong> (${rangeOf(year)})</span></div>`
+  html`<div class="widgets-year"><span>المؤشرات عن: <strong>${year.name}</strong> (${rangeOf(year)})</span></div>
+    ${yearProblems(year).map(({ text, way }) => html`<div class="widgets-notice"><span class="text-warning">${icon('warning')}${text}</span>${way}</div>`)}`
 
 /** Problems with the fiscal year, each with a button or link to its solution. */
 const yearProblems = ({

@@ -50,7 +50,7 @@ function identity(kind: PartyDialogKind, prefix: string, party?: Party, name?: s
       id: `${prefix}-${id}`,
       label,
       value: party?.[FIELDS[id]],
-      more: party ? undefined : html`placeholder="${hint}" ${id === 'name' && html`autofocus`}`,
+      more: html`${!party && html`placeholder="${hint}"`} ${id === 'name' && html`autofocus`}`,
       ...more,
     })
   return html`${input('name', party ? texts.storedName : texts.name, texts.nameHint, { required: true, wide: true, ...(name ? { value: name } : {}) })}
