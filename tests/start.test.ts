@@ -53,9 +53,12 @@ it('shows where missing or damaged books should be, and how to restore a backup'
 
 it('asks for space on a full disk, not for a restore', () => {
   for (const code of ['ENOSPC', 'SQLITE_FULL', 'SQLITE_IOERR_SHMSIZE']) {
-    const { reason, lists } = explainFailedStart(Object.assign(new Error(code), { code }))
+    const { reason, lists = [] } = explainFailedStart(Object.assign(new Error(code), { code }))
     assert.match(reason, /مساحة كافية/)
-    assert.equal(lists, undefined)
+    assert.deepEqual(
+      lists.map(({ heading }) => heading),
+      ['مكان قاعدة البيانات'],
+    )
   }
 })
 

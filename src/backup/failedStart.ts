@@ -15,13 +15,14 @@ import { Refusal } from '../http/refusal.ts'
 const MAX_LISTED_BACKUPS = 5
 
 /**
- * A refusal explains itself, and a full disk has damaged nothing. Other errors are shown with the steps to get the
- * data back.
+ * A refusal explains itself, and a full disk only needs space. Other errors are shown with the steps to get the data
+ * back.
  */
 export function explainFailedStart(error: unknown): FailedStart {
   if (error instanceof Refusal) return { reason: error.message }
-  if (isDiskFull(error)) return { reason: DISK_FULL }
   const file = expectedFile()
+  const place = { heading: 'مكان قاعدة البيانات', items: [isolateLeftToRight(file)] }
+  if (isDiskFull(error)) return { reason: DISK_FULL, lists: [place] }
   const isThere = existsSync(file)
   const { backupsList } = getStorageDetails({ path: file, integrityStatus: '' }).backup
   const backups = backupsList
@@ -33,7 +34,7 @@ export function explainFailedStart(error: unknown): FailedStart {
   return {
     reason: isThere ? describeError(error) : MISSING,
     lists: [
-      { heading: 'مكان قاعدة البيانات', items: [isolateLeftToRight(file)] },
+      place,
       ...(backups.length > 0 ? [{ heading: 'أحدث النسخ الاحتياطية على هذا الجهاز', items: backups }] : []),
       {
         heading: 'إن لم ينفع ذلك، تعود البيانات هكذا',

@@ -3,13 +3,16 @@ import { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, beforeEach, describe, it } from 'node:test'
+import type { Migration } from './migrations/registry.ts'
 
 const home = mkdtempSync(join(tmpdir(), 'qorvelium-bootstrap-'))
 process.env.QORVELIUM_HOME = home
 delete process.env.QORVELIUM_DATA_DIR
 const { initDatabase } = await import('./bootstrap.ts')
+const { isDiskFull } = await import('./files.ts')
 const { fillUserNames } = await import('./backfills.ts')
 const { centralDb, db } = await import('./connections.ts')
+const { MIGRATIONS } = await import('./migrations/registry.ts')
 const { ensureRolesAndPermissions } = await import('./permissions.ts')
 
 let count = 0
@@ -290,6 +293,18 @@ describe('permissions', () => {
     )
     assert.equal(column('SELECT COUNT(*) FROM roles')[0], 0)
   })
+})
+
+it('the start ends if the disk runs full during an update', (test) => {
+  initDatabase()
+  test.mock.method(console, 'error', () => {})
+  const up = () => {
+    throw Object.assign(new Error('database or disk is full'), { code: 'SQLITE_FULL' })
+  }
+  ;(MIGRATIONS as Migration[]).push({ version: 9999, name: '9999_new_column', description: '', up })
+  assert.throws(initDatabase, isDiskFull)
+  ;(MIGRATIONS as Migration[]).pop()
+  initDatabase()
 })
 
 describe('the platform database', () => {

@@ -23,6 +23,7 @@ import {
   hasOwnPlatformFile,
 } from './connections.ts'
 import { initEtaTables } from './einvoiceTables.ts'
+import { isDiskFull } from './files.ts'
 import { assertNotNewer, isBehind, migrationEngine, OLDER_PROGRAM } from './migrations/engine.ts'
 import { rebuildAfterOlderVersion } from './olderVersions.ts'
 import { isOpenElsewhere } from './otherPrograms.ts'
@@ -118,14 +119,16 @@ function ignoreErrors(step: () => void): void {
     step()
   } catch (error) {
     // SQLite has undone the failed statement, and the other steps do not depend on it.
-    if ((error as Refusal).code === OLDER_PROGRAM) throw error
+    if ((error as Refusal).code === OLDER_PROGRAM || isDiskFull(error)) throw error
   }
 }
 
+/** A full disk ends the start, because this version cannot work with data that are only partly updated. */
 function warnOnError(warning: string, step: () => void): void {
   try {
     step()
   } catch (error) {
+    if (isDiskFull(error)) throw error
     console.warn(warning, (error as Error).message)
   }
 }

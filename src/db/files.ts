@@ -108,8 +108,11 @@ function fileIdOf(file: string): { ino: bigint; dev: bigint } | undefined {
 /** SQLite reports SHMSIZE if the disk has no room for the file that coordinates its connections. */
 const DISK_FULL_CODES = ['ENOSPC', 'SQLITE_FULL', 'SQLITE_IOERR_SHMSIZE']
 
-export const isDiskFull = (error: unknown): boolean =>
-  DISK_FULL_CODES.includes((error as NodeJS.ErrnoException | null)?.code ?? '')
+/** Whether an error, or the one that has caused it, comes from a full disk. */
+export function isDiskFull(error: unknown): boolean {
+  if (!(error instanceof Error)) return false
+  return DISK_FULL_CODES.includes((error as NodeJS.ErrnoException).code ?? '') || isDiskFull(error.cause)
+}
 
 /** Explains an error of the disk or the database to the user. */
 export function explainFileError(error: unknown): string {

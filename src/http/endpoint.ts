@@ -1,9 +1,7 @@
 import { translateField } from '../../core/audit/vocabulary.ts'
 import { textOf } from '../../core/text.ts'
-import { db } from '../db/connections.ts'
 import { isDiskFull } from '../db/files.ts'
 import { LongList } from '../db/longList.ts'
-import { isBehind } from '../db/migrations/engine.ts'
 import { withLatinDigits } from './codes.ts'
 import type { Ctx } from './context.ts'
 import { assertDateExists } from './dates.ts'
@@ -165,29 +163,10 @@ export function sendFailure(ctx: Ctx, error: unknown): void {
     return
   }
   console.error(`[Server] ${ctx.method} ${ctx.path} failed:`, error)
-  sendError(ctx.res, isUpdateUnfinished() ? UPDATE_UNFINISHED : describeFault(error), 500, 'INTERNAL_ERROR')
-}
-
-/** The server also starts if the update of the company's data has failed. Only the next start continues it. */
-function isUpdateUnfinished(): boolean {
-  try {
-    return isBehind(db.getDatabase())
-  } catch {
-    return false
-  }
-}
-
-const UPDATE_UNFINISHED =
-  'لم يكتمل تحديث بيانات المنشأة عند بدء البرنامج. يرجى التأكد من وجود مساحة كافية على القرص، ثم إعادة تشغيل البرنامج على جهاز الخادم.'
-
-function describeFault(error: unknown): string {
-  if (isDiskFull(error)) return DISK_FULL
   const [, trouble = ''] = /^SQLITE_([A-Z]+)/.exec((error as { code?: string } | null)?.code ?? '') ?? []
-  return DISK_ERRORS[trouble] ?? UNEXPECTED
+  const message = DISK_ERRORS[isDiskFull(error) ? 'FULL' : trouble] ?? UNEXPECTED
+  sendError(ctx.res, message, 500, 'INTERNAL_ERROR')
 }
-
-const DISK_FULL =
-  'لم يُحفظ شيء، لأن القرص الذي عليه بيانات المنشأة امتلأ. يرجى إخلاء مساحة عليه ثم إعادة المحاولة.'
 
 const UNEXPECTED = 'حدث خطأ غير متوقع في الخادم. يرجى المحاولة مرة أخرى.'
 
@@ -196,6 +175,7 @@ const DAMAGED =
 
 /** Messages for database errors that persist on a retry, by SQLite error code. */
 const DISK_ERRORS: Readonly<Record<string, string>> = {
+  FULL: 'لم يُحفظ شيء، لأن القرص الذي عليه بيانات المنشأة امتلأ. يرجى إخلاء مساحة عليه ثم إعادة المحاولة.',
   IOERR: 'تعذرت القراءة من القرص الذي عليه بيانات المنشأة أو الكتابة عليه. يرجى التأكد من أنه موصول وسليم.',
   CORRUPT: DAMAGED,
   NOTADB: DAMAGED,

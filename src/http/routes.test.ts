@@ -95,19 +95,15 @@ describe('an endpoint', () => {
     delete process.env.NODE_ENV
   })
 
-  it('reports a full disk to the user, and asks for a new start if it has interrupted an update', async (test) => {
+  it('reports a full disk to the user', async (test) => {
     test.mock.method(console, 'error', () => {})
     const fill = () => db.exec('CREATE TABLE filling AS SELECT zeroblob(1000000)')
     const { page_count } = db.get<{ page_count: number }>('PRAGMA page_count') ?? assert.fail()
     db.exec(`PRAGMA max_page_count = ${page_count}`)
     const { status, body } = await run(fill)
-    db.run('UPDATE schema_migrations SET version = -1 WHERE version = 1')
-    const halfUpdated = await run(fill)
     db.exec('PRAGMA max_page_count = 1073741823')
-    db.run('UPDATE schema_migrations SET version = 1 WHERE version = -1')
     assert.equal(status, 500)
     assert.match(body.message, /امتلأ/)
-    assert.match(halfUpdated.body.message, /إعادة تشغيل البرنامج/)
   })
 
   it('refuses invalid dates and numbers in all fields that its service reads', async () => {
