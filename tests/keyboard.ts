@@ -27,6 +27,7 @@ function physicalKeyOf(key: string): string {
   return /^[a-z]$/.test(key) ? `Key${key.toUpperCase()}` : (PHYSICAL_KEYS[key] ?? key)
 }
 
+export const CONTROL = 2
 export const SHIFT = 8
 
 export class Keyboard {

@@ -7,7 +7,7 @@ import type { Page, Route } from 'playwright-core'
 import { db } from '../src/db/connections.ts'
 import { createProduct } from '../src/stock/products/creation.ts'
 import { TODAY } from './company.ts'
-import { Keyboard, SHIFT, TYPING_MS } from './keyboard.ts'
+import { CONTROL, Keyboard, SHIFT, TYPING_MS } from './keyboard.ts'
 import { CODE } from './pickers.ts'
 import { seededNumbers } from './random.ts'
 import { ctxOf } from './users.ts'
@@ -19,7 +19,7 @@ import { DIALOG, SUBMIT, type Walker } from './walk.ts'
  * run through the same code again.
  */
 const ACTIONS: Record<string, readonly string[]> = {
-  picker: ['search', 'scan two', 'scan unknown', 'leave with text', 'leave empty'],
+  picker: ['search', 'scan two', 'scan unknown', 'name, then amounts', 'leave with text', 'leave empty'],
   amount: ['scan'],
   text: ['type'],
   date: ['choose'],
@@ -208,6 +208,23 @@ const focusNext = (page: Page, done: readonly Trial[], random: number): Promise<
     { body: `${DIALOG} .modal-body`, actions: ACTIONS, done, random },
   )
 
+/**
+ * The amounts in the line of a search field, or else those of the form outside its lines. If `focused` is the position
+ * of one of them, it gets the focus.
+ */
+const amountsBeside = (page: Page, picker: string, focused?: number): Promise<string[]> =>
+  page.evaluate(
+    ({ picker, focused }) => {
+      const place = document.getElementById(picker)?.closest('tr, form')
+      const fields = [...(place?.querySelectorAll<HTMLInputElement>('[inputmode=decimal]') ?? [])].filter(
+        (field) => field.closest('tr, form') === place && field.checkVisibility() && !field.disabled,
+      )
+      if (focused !== undefined) fields[focused]?.select()
+      return fields.map(({ value }) => value)
+    },
+    { picker, focused },
+  )
+
 /** The fields that a refusal is about: those with an error, or the one that it leads to. */
 const REFUSED_FIELDS = `${DIALOG} :is([aria-invalid=true], form:has(.form-error) :is(input, select, textarea):focus)`
 
@@ -293,7 +310,8 @@ class Typist {
       for (const key of ['Delete', 'Tab']) await keyboard.press(key)
       await keyboard.press('Tab', TYPING_MS, SHIFT)
       await keyboard.scan(UNKNOWN_CODE)
-    } else if (action === 'press') {
+    } else if (action === 'name, then amounts') await this.#typeAmounts()
+    else if (action === 'press') {
       await keyboard.press(' ')
       // A form that leads to another one takes no keys until that has opened.
       await this.#settle()
@@ -316,6 +334,29 @@ class Typist {
     if (!pointed?.marked || !taken?.id) return
     const isSame = taken.text.includes(pointed.marked) || pointed.marked.includes(taken.text)
     if (!isSame) this.#recordFault(`takes ${taken.text} instead of ${pointed.marked}`)
+  }
+
+  /**
+   * Types amounts while the search for a new product is running, and tries to save. The price and cost of the product
+   * must not replace the amounts, neither when it is found nor when the user leaves its field again.
+   */
+  async #typeAmounts(): Promise<void> {
+    const { page } = this.#walker
+    const picker = await page.evaluate(() => document.activeElement?.id ?? '')
+    await this.#keyboard.type(`صنف ${this.#newCode}`)
+    await this.#keyboard.press('Tab')
+    const typed = (await amountsBeside(page, picker)).map((_, i) => `${i + 2}.5`)
+    for (const [i, amount] of typed.entries()) {
+      await amountsBeside(page, picker, i)
+      await this.#keyboard.type(amount)
+    }
+    await this.#keyboard.press('Enter', TYPING_MS, CONTROL)
+    await this.#settle()
+    await this.#keyboard.press('Tab')
+    await this.#settle()
+    const shown = await amountsBeside(page, picker)
+    if (shown.some((amount, i) => amount !== typed[i]))
+      this.#recordFault(`${picker} replaces the typed ${typed} by ${shown}`)
   }
 
   #settle(): Promise<void> {

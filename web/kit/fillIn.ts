@@ -28,7 +28,7 @@ if (typeof document !== 'undefined')
 /** Makes a choice, without what it would overwrite. `chosenIn` is any element of the form. */
 export type FillIn = (chosenIn: Element, choose: () => void) => void
 
-/** Call it when the user chooses, and the returned function once the answer has arrived. */
+/** Call it when the user types what to choose, and the returned function once the answer has arrived. */
 export function beginChoice(): FillIn {
   const begin = inputCount
   return (chosenIn, choose) => {

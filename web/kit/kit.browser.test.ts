@@ -1251,13 +1251,28 @@ describe('a picker', () => {
     await waitForValue(receipt, ['رمل', 'bag', '7'])
   })
 
-  it('keeps what was typed after a name, even if the user is back in its field when the rows arrive', async () => {
-    await openReceipt()
-    await page.fill('#product', 'رمل')
-    await page.keyboard.press('Tab')
-    await page.fill('#cost', '3')
+  it('keeps what was typed after a name, even if the user returns to its field to choose the row', async () => {
+    const enter = async (name: string) => {
+      await openReceipt()
+      await page.fill('#product', name)
+      await page.keyboard.press('Tab')
+      await page.fill('#cost', '3')
+    }
+    await enter('رمل')
     await page.focus('#product')
     await call('answer')
+    await page.keyboard.press('Tab')
+    await waitForValue(receipt, ['رمل', 'ton', '3'])
+
+    await enter('م')
+    await call('answer')
+    await page.click('#product')
+    await page.locator('.picker-option', { hasText: 'رمل' }).click()
+    await waitForValue(receipt, ['رمل', 'ton', '3'])
+
+    await enter('رمال')
+    await call('answer')
+    await page.fill('#product', 'رمل')
     await page.keyboard.press('Tab')
     await waitForValue(receipt, ['رمل', 'ton', '3'])
   })

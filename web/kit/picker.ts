@@ -174,8 +174,11 @@ class Picker<T extends object> {
   #isSearching = false
   /** Whether the listed rows belong to an earlier text. */
   #isOutdated = false
-  /** Chooses the row of the typed text, without replacing what the user has typed into other fields since. */
-  #typedFillIn = beginChoice()
+  /**
+   * The choice that began when the user typed a text. It lasts until a row is chosen, even if the text is corrected
+   * meanwhile.
+   */
+  #typedChoice: FillIn | undefined
   /** Whether only the first listed row has the searched text as its code or whole name. */
   #isFirstUnambiguous = false
   /** The running search whose result will be chosen, because the user has confirmed the text or left the field. */
@@ -247,6 +250,7 @@ class Picker<T extends object> {
   }
 
   #restoreChoice(): void {
+    this.#typedChoice = undefined
     const { id = '', text = '', about } = this.#choice ?? {}
     this.#input.value = keepLatinNames(text)
     this.#setChoiceId(id, about)
@@ -310,17 +314,22 @@ class Picker<T extends object> {
     // Keep the focus in the field. Otherwise the list closes before the click arrives.
     element.addEventListener('mousedown', (event) => event.preventDefault())
     element.addEventListener('click', ({ target }) =>
-      this.#choosePosition(this.#list.positionOf(target as Element)),
+      this.#beginChoice()(this.element, () => this.#choosePosition(this.#list.positionOf(target as Element))),
     )
   }
 
   /** Starts a search for the current text. */
   #searchTypedText(pauseMs = 0): void {
-    this.#typedFillIn = beginChoice()
+    this.#typedChoice ??= beginChoice()
     this.#currentLookup = undefined
     this.#setChoiceId('')
     this.#awaitSearch(undefined)
     this.#open(pauseMs)
+  }
+
+  /** A choice begins when its text is typed. What the user has typed into other fields since stays. */
+  #beginChoice(): FillIn {
+    return this.#typedChoice ?? beginChoice()
   }
 
   #handleKey(event: KeyboardEvent): void {
@@ -335,7 +344,7 @@ class Picker<T extends object> {
     else if (key === 'Home') this.#moveHighlight(0)
     else if (key === 'End') this.#moveHighlight(-1)
     // Scanners send code and Enter before the rows have arrived.
-    else if (key === 'Enter') void this.#chooseMatch(beginChoice())
+    else if (key === 'Enter') void this.#chooseMatch(this.#beginChoice())
     else return
     event.preventDefault()
   }
@@ -426,9 +435,11 @@ class Picker<T extends object> {
       return
     }
     const { value } = this.#input
+    const typedChoice = this.#typedChoice
     this.#setChoice(row, this.#settings.show(row))
     this.#settings.onChoose?.(row)
     this.#input.value = value
+    this.#typedChoice = typedChoice
     this.#isChoiceFinal = document.activeElement === this.#input
     if (this.#isChoiceFinal) this.#searchTypedText()
     else {
@@ -536,7 +547,7 @@ class Picker<T extends object> {
    * Handles leaving the field: the whole name or code of a single row chooses it, blanks restore the last choice, an
    * empty field gives it up, and any other text is marked as invalid.
    */
-  #handleBlur(fillIn = this.#typedFillIn): void {
+  #handleBlur(fillIn = this.#beginChoice()): void {
     // The text may be the name of a record, even of one that a colleague has just added, so wait for the search.
     const search = this.#runningSearch()
     if (search) {
@@ -556,7 +567,7 @@ class Picker<T extends object> {
     const { value } = this.#input
     if (this.#choiceId.value || (!value && !this.#choice)) return
     if (!value && !this.#settings.keepsChoice) {
-      this.#choice = null
+      this.#setChoice(null, null)
       this.#settings.onChoose?.(null)
     } else if (!value.trim() || withoutDirectionMarks(value) === this.#choice?.text) this.#restoreChoice()
     else this.#input.ariaInvalid = 'true'

@@ -83,26 +83,40 @@ for (const member of ['openStockReceiptModal', 'openStockMoveModal'])
     await waitForValue(state, ['صنف 10021', '1'])
   })
 
-it('counts products that are scanned before the products of the warehouse are loaded', async () => {
-  await open('openStockReceiptModal')
+/** Runs `work` while the products of a warehouse are loading. */
+async function whileProductsLoad(work: () => Promise<void>): Promise<void> {
   const { promise, resolve } = Promise.withResolvers<void>()
   await page.route('**/voucher-products*', (route) => promise.then(() => route.continue()))
-  await dialog().locator('#warehouseId').focus()
-  await dialog().locator('#warehouseId').selectOption(main)
-  for (let pieces = 0; pieces < 3; pieces++) await keyboard.scan('1003')
+  await work()
   resolve()
+  await page.unrouteAll({ behavior: 'wait' })
+}
+
+it('counts products that are scanned before the products of the warehouse are loaded', async () => {
+  await open('openStockReceiptModal')
+  await whileProductsLoad(async () => {
+    await dialog().locator('#warehouseId').focus()
+    await dialog().locator('#warehouseId').selectOption(main)
+    for (let pieces = 0; pieces < 3; pieces++) await keyboard.scan('1003')
+  })
   await waitForValue(() => valuesOf('#productId, #quantity'), ['صنف 1003', '3'])
-  await page.unroute('**/voucher-products*')
 })
 
 it('a receipt for one product takes another that is scanned while its list loads', async () => {
-  const { promise, resolve } = Promise.withResolvers<void>()
-  await page.route('**/voucher-products*', (route) => promise.then(() => route.continue()))
-  await open('openStockReceiptModal', main, first)
-  await keyboard.scan('1003')
-  resolve()
+  await whileProductsLoad(async () => {
+    await open('openStockReceiptModal', main, first)
+    await keyboard.scan('1003')
+  })
   await waitForValue(() => valuesOf('#productId'), ['صنف 1003'])
-  await page.unroute('**/voucher-products*')
+})
+
+it('a receipt for one product is not saved before it shows the cost', async () => {
+  await whileProductsLoad(async () => {
+    await open('openStockReceiptModal', main, first)
+    await dialog().locator('#quantity').press('Control+Enter')
+  })
+  await dialog().getByText('يرجى اختيار المنتج المراد إضافته.').waitFor()
+  assert.deepEqual(await valuesOf('#productId'), ['صنف 1001'])
 })
 
 it('does not take fast typing for a scanner', async () => {

@@ -300,8 +300,9 @@ class Voucher {
 
   async save(fields: Fields): Promise<Answer<string>> {
     const { name } = this.#texts
+    const { chosen } = this.#picker
     await this.#awaitRows()
-    const refusal = this.#stored ? undefined : this.#refusalOf(fields)
+    const refusal = this.#stored ? undefined : this.#refusalOf(fields, chosen)
     if (refusal) return refusal
     if (!this.#stored) {
       const made = await this.#create(fields)
@@ -316,10 +317,14 @@ class Voucher {
     return { ...posted, message: `تم إنشاء السند (${number}) ولكن فشل الترحيل: ${posted.message}` }
   }
 
-  #refusalOf({ warehouseId, quantity, unitCost, notes, asDraft }: Fields): Failure | undefined {
+  /** Also refuses a product that was chosen only while the list was loading: the user has not seen its cost. */
+  #refusalOf(
+    { warehouseId, quantity, unitCost, notes, asDraft }: Fields,
+    chosen: VoucherProduct | null,
+  ): Failure | undefined {
     const { missing, docType } = this.#texts
     if (!warehouseId) return refusedField('warehouseId', missing.warehouse)
-    if (!this.#product) return refusedField('productId', missing.product)
+    if (!chosen || !this.#product) return refusedField('productId', missing.product)
     if (numberOrZero(quantity) <= 0) return refusedField('quantity', missing.quantity)
     if (docType === 'RECEIPT')
       return numberOrZero(unitCost) < 0
