@@ -82,7 +82,7 @@ async function lastSheet(
   const body = html`<header class="print-header"><h1>تقرير</h1></header>
     <table class="print-table"><thead><tr><th colspan="${amounts + 1}">البيان</th></tr></thead>
       <tbody>${Array.from({ length: rows }, () => row)}</tbody>
-      <tfoot><tr><td class="print-ordinal">الإجمالي</td>${cells}</tr></tfoot></table>
+      <tfoot><tr><td>الإجمالي</td>${cells}</tr></tfoot></table>
     ${end}`
   await page.setContent(a4Document({ title: 'تقرير', body }))
   const file = (await page.pdf({ preferCSSPageSize: true })).toString('latin1')

@@ -196,7 +196,7 @@ tr { break-inside: avoid; }
 .print-table :is(tfoot, .print-totals) tr:first-child td { border-top: 2px solid #111827; }
 .print-table :is(tfoot, .print-totals) tr:last-child td { border-bottom: 2px solid #111827; }
 /* The totals repeat on each sheet, where they would read like those of the sheet alone. */
-.print-table:not(.on-one-sheet) tfoot .print-ordinal::after {
+.print-table:not(.on-one-sheet) tfoot td:first-child::after {
   content: "لكل الصفحات";
   display: block;
   font-size: 8px;
