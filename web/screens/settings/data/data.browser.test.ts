@@ -191,9 +191,9 @@ it('creates a backup at the path chosen in the desktop program, or none if the u
   await page.evaluate(() => Reflect.deleteProperty(globalThis, 'zorozirerIdazere'))
 })
 
-it('tells another company on the server that it may not copy the data', async () => {
+it('tells another company on the server who manages the data', async () => {
   const page = await openPage(`${server.url}/app#/settings/database/backup`, OTHER_ADMIN)
-  await page.getByText('مقصور على مدير المنشأة المالكة لهذا الخادم').waitFor()
+  await page.getByText('يدير قاعدة بياناته مدير المنشأة المالكة له').waitFor()
   // Neither a backup nor another try is offered.
   await waitForValue(() => page.locator('#btnCreateBackup, .status-card button').count(), 0)
 })

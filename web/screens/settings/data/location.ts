@@ -7,7 +7,6 @@ import {
   bidi,
   cancelButton,
   closeModal,
-  failureCard,
   type Html,
   html,
   icon,
@@ -22,7 +21,7 @@ import type { Renderer } from '../../../shell/screens.ts'
 import { runBusy } from './longWork.ts'
 import { megabytes, messageBox, openButton, pathText, pickFolder } from './paths.ts'
 import { SAFETY_STEPS, targetField, targetIn } from './relocation.ts'
-import { FOLDERS } from './status.ts'
+import { FOLDERS, storageFailure } from './status.ts'
 import { storageClient } from './storageClient.ts'
 
 export async function renderDataLocation(view: HTMLElement): Promise<void> {
@@ -35,7 +34,7 @@ export async function renderDataLocation(view: HTMLElement): Promise<void> {
   }
   render(view, loadingCard('جاري قراءة إعدادات وموقع تخزين البيانات...'))
   const answer = await storageClient.report()
-  render(view, answer.ok ? locationView(answer.data) : failureCard(answer, act('click', redraw)))
+  render(view, answer.ok ? locationView(answer.data) : storageFailure(answer, act('click', redraw)))
 }
 
 async function redraw(): Promise<void> {

@@ -8,6 +8,7 @@ import {
   act,
   bidi,
   callOnClick,
+  type Failure,
   failureCard,
   type Html,
   html,
@@ -71,17 +72,22 @@ function draw(pane: HTMLElement, answer: Answer<StorageDetails>): void {
     return
   }
   // Without the right to see the status, the user may use none of the tabs.
-  if (answer.status === 403 && pane.parentElement) render(pane.parentElement, ownersOnly(answer.message))
-  else render(pane, failureCard(answer, act('click', loadStatus)))
+  const place = answer.status === 403 ? pane.parentElement : pane
+  if (place) render(place, storageFailure(answer, act('click', loadStatus)))
 }
 
-/** Other companies of this server have the screen in their menu too. Trying again would not help them. */
-const ownersOnly = (refusal: string): Html =>
-  statusCard({
-    state: 'refused',
-    title: 'لا تُدار قاعدة البيانات من منشأتك',
-    text: `${refusal} يضم هذا الخادم بيانات أكثر من منشأة، فاطلب النسخ الاحتياطي أو الاستعادة ممن يديره.`,
-  })
+/**
+ * The administrators of all companies on this server have the screen in their menu, but only those of the company that
+ * owns the server may use it. Trying again would not help the others.
+ */
+export const storageFailure = (answer: Failure, retry: Html): Html =>
+  answer.status === 403
+    ? statusCard({
+        state: 'refused',
+        title: 'لا تُدار قاعدة البيانات من منشأتك',
+        text: 'يضم هذا الخادم بيانات أكثر من منشأة، ويدير قاعدة بياناته مدير المنشأة المالكة له. اطلب منه النسخ الاحتياطي أو الاستعادة.',
+      })
+    : failureCard(answer, retry)
 
 const statusView = ({
   dataPath,

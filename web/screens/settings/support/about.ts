@@ -50,7 +50,7 @@ async function installedVersion(): Promise<string> {
   return info?.version || VERSION
 }
 
-/** Only users who manage the data may see its location. */
+/** Undefined for users who do not manage the data: they may not see its location. */
 async function dataFolder(): Promise<string | undefined> {
   if (!leadsToScreen(DATA)) return undefined
   return (await dataOf<{ dataPath?: string }>('storage/config?integrity=later')).dataPath
@@ -76,7 +76,7 @@ const identityCard = (version: string, dataPath: string | undefined): Html => ht
       'folder',
       'مجلد تخزين البيانات',
       html`<span class="about-path" dir="ltr" title="${dataPath}">${dataPath || '-'}</span>`,
-      leadsToScreen(DATA) && html`<a href="${DATA}">إدارة قاعدة البيانات والنسخ الاحتياطي ←</a>`,
+      dataPath !== undefined && html`<a href="${DATA}">إدارة قاعدة البيانات والنسخ الاحتياطي ←</a>`,
     )}
   </div></section>`
 
