@@ -1,20 +1,24 @@
 /**
- * Stored values that users choose in forms, with their names. The audit trail reads all lists of this file, so that
- * it calls a value by the name under which it was chosen.
+ * Names of stored values. Forms and lists take them from here, and so does the audit trail: it calls a value by the
+ * name under which users know it.
  */
-
 export const CUSTOMER_SECTORS = {
   PRIVATE: 'عملاء محليون',
   /** The code of all foreign customers, not only of governments. */
   GOVERNMENT: 'عملاء خارجيون',
 }
 
-export const ITEM_TYPE_NAMES = {
-  FINISHED_GOODS: 'منتج تام',
-  RAW_MATERIAL: 'مادة خام',
-  SEMI_FINISHED: 'نصف مصنع',
+export const SUPPLIER_TYPES = {
+  LOCAL: 'مورد محلي',
+  FOREIGN: 'مورد خارجي',
+}
+
+export const ITEM_TYPES = {
+  FINISHED_GOODS: 'منتج تام الصنع',
+  RAW_MATERIAL: 'مادة خام أولية',
+  SEMI_FINISHED: 'نصف مصنع / وسيط تجميعي',
   PACKAGING: 'تعبئة وتغليف',
-  SERVICE: 'خدمة',
+  SERVICE: 'خدمة / مصنعية تشغيل',
 }
 
 export const ACCOUNT_TYPES = {
@@ -33,10 +37,31 @@ export const EMPLOYMENT_TYPES = {
   TEMPORARY: 'استشاري (Consultant)',
 }
 
+export const EMPLOYEE_STATES = {
+  ACTIVE: 'نشط',
+  ON_LEAVE: 'في إجازة',
+  SUSPENDED: 'موقوف عن العمل',
+  TERMINATED: 'منتهي الخدمة',
+}
+
+export const USER_STATES = {
+  ACTIVE: 'نشط',
+  SUSPENDED: 'معلق',
+  DISABLED: 'معطل',
+}
+
 export const LEAVE_ACCRUALS = {
   ANNUAL_UPFRONT: 'سنوي مقدم',
   MONTHLY_ACCRUAL: 'استحقاق شهري',
   NONE: 'بدون رصيد مسبق',
+}
+
+export const LEAVE_STATES = {
+  PENDING: 'قيد الاعتماد',
+  APPROVED: 'معتمدة',
+  REJECTED: 'مرفوضة',
+  CANCELLED: 'ملغاة',
+  REVERSED: 'معكوسة',
 }
 
 export const ATTENDANCE_STATES = {
@@ -47,4 +72,46 @@ export const ATTENDANCE_STATES = {
   WEEKEND: 'عطلة أسبوعية',
   HOLIDAY: 'عطلة رسمية',
   EXCUSED: 'مأذون',
+}
+
+export const ATTENDANCE_SOURCES = {
+  MANUAL: 'إدخال يدوي',
+  CHECK_IN_OUT: 'بصمة حضور/انصراف',
+  IMPORT_CONNECTOR: 'ربط خارجي',
+  LEAVE_SYNC: 'مزامنة إجازة',
+}
+
+export const ORDER_STATES = {
+  DRAFT: 'مسودة',
+  RELEASED: 'مطلق — بانتظار صرف الخامات',
+  IN_PROGRESS: 'قيد التشغيل',
+  PARTIALLY_COMPLETED: 'مكتمل جزئياً',
+  COMPLETED: 'مكتمل',
+  CANCELLED: 'ملغي',
+}
+
+/** The costs of a production order besides its materials. */
+export const COST_TYPES = {
+  LABOR: 'أجور مباشرة',
+  MACHINE: 'تشغيل آلات',
+  OVERHEAD: 'أعباء صناعية',
+  PACKAGING: 'تغليف وتعبئة',
+  OTHER_DIRECT: 'تكلفة مباشرة',
+}
+
+/** The codes of an invoice that is partly paid differ between versions. */
+export const INVOICE_STATES = {
+  DRAFT: 'مسودة',
+  POSTED: 'مرحلة (مستحقة)',
+  PARTIAL: 'مسددة جزئياً',
+  PARTIALLY_PAID: 'مسددة جزئياً',
+  PAID: 'مسددة بالكامل',
+  VOID: 'ملغاة',
+  CANCELLED: 'ملغاة',
+}
+
+export const PERIOD_STATES = {
+  OPEN: 'مفتوحة',
+  CLOSED: 'مغلقة',
+  LOCKED: 'مقفلة نهائياً',
 }

@@ -38,7 +38,7 @@ const RECORDS: Readonly<Record<string, [made: Values, change: Values, expected: 
   accounts: [
     { code: '9901', name_ar: 'نثرية', type: 'EXPENSE' },
     { type: 'REVENUE' },
-    ['type: مصروفات ← إيرادات'],
+    ['type: مصروفات (Expense) ← إيرادات (Revenue)'],
   ],
   employees: [{ first_name: 'كريم', last_name: 'سعد', phone: '1' }, { phone: '2' }, ['phone: 1 ← 2']],
   departments: [{ name: 'المخازن', description: 'جرد' }, { description: 'صرف' }, ['description: جرد ← صرف']],

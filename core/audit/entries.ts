@@ -33,7 +33,7 @@ export function describeRow(row: Values, reader?: Reader): AuditWords {
     entity_label: translateEntity(type),
     action_label: translateAction(action, type),
     summary_ar: formatAuditDescription(row),
-    breakdown: getChangesBreakdown(row.old_values, row.new_values, reader),
+    breakdown: getChangesBreakdown(row.old_values, row.new_values, { ...reader, recordType: type }),
   }
 }
 

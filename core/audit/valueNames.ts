@@ -1,24 +1,82 @@
-import * as choices from '../choices.ts'
-import { PAYMENT_METHODS } from '../paymentMethods.ts'
+import {
+  ACCOUNT_TYPES,
+  ATTENDANCE_SOURCES,
+  ATTENDANCE_STATES,
+  COST_TYPES,
+  CUSTOMER_SECTORS,
+  EMPLOYEE_STATES,
+  EMPLOYMENT_TYPES,
+  INVOICE_STATES,
+  ITEM_TYPES,
+  LEAVE_ACCRUALS,
+  LEAVE_STATES,
+  ORDER_STATES,
+  PERIOD_STATES,
+  SUPPLIER_TYPES,
+  USER_STATES,
+} from '../choices.ts'
+import { EXPENSE_METHODS, PAYMENT_METHODS } from '../paymentMethods.ts'
+import { countries, currencies, timezones } from '../places.ts'
 import { REFERENCE_TYPE_LABELS_AR } from '../referenceTypes.ts'
 import { FINANCIAL_SECTIONS } from '../statements.ts'
-import { type Dictionary, dictionary } from './dictionary.ts'
+import { type Dictionary, dictionary, plainCode } from './dictionary.ts'
 
-/** Forms add the English name in brackets. */
-const inArabic = (name: string): string => name.replace(/ \([A-Z][A-Za-z -]+\)$/, '')
+type Names = Readonly<Record<string, string>>
 
-/** The names under which users choose values in forms. */
-const CHOSEN = [
-  ...Object.values(choices).flatMap((names) => Object.entries(names)),
-  ...PAYMENT_METHODS.map(({ id, name }) => [id, name] as const),
-].map(([code, name]) => [code, inArabic(name)])
+const namesOf = (choices: readonly { id: string; name: string }[]): Names =>
+  Object.fromEntries(choices.map(({ id, name }) => [id, name]))
+
+const SECTIONS = Object.fromEntries(FINANCIAL_SECTIONS.map(({ key, label }) => [key, label]))
+
+/**
+ * Names of values whose codes mean something else in other columns. The type of the record stands before a column that
+ * several types have.
+ */
+export const NAMES_BY_COLUMN: Readonly<Record<string, Names>> = {
+  'Account.type': ACCOUNT_TYPES,
+  'AccountingPeriod.status': PERIOD_STATES,
+  'AttendanceRecord.source': ATTENDANCE_SOURCES,
+  'Employee.status': EMPLOYEE_STATES,
+  'Expense.payment_method': namesOf(EXPENSE_METHODS),
+  'LeaveRequest.status': LEAVE_STATES,
+  'ProductionOrder.status': ORDER_STATES,
+  'PurchaseInvoice.status': INVOICE_STATES,
+  'SalesInvoice.status': INVOICE_STATES,
+  cost_type: COST_TYPES,
+  country: namesOf(countries(null)),
+  currency: namesOf(currencies()),
+  payment_method: namesOf(PAYMENT_METHODS),
+  section: SECTIONS,
+  supplier_type: SUPPLIER_TYPES,
+  timezone: namesOf(timezones),
+}
+
+const BY_COLUMN: ReadonlyMap<string, string> = new Map(
+  Object.entries(NAMES_BY_COLUMN).flatMap(([column, names]) =>
+    Object.entries(names).map(([code, name]) => [plainCode(`${column}:${code}`), name]),
+  ),
+)
+
+/** The name of a value that has its own name in this column. */
+export const findNameInColumn = (value: string, column: string, recordType = ''): string | undefined =>
+  BY_COLUMN.get(plainCode(`${recordType}.${column}:${value}`)) ??
+  BY_COLUMN.get(plainCode(`${column}:${value}`))
 
 /** Arabic names of stored statuses, types and options. */
 export const VALUE_MAP: Dictionary = dictionary({
-  // Statement lines, reference types and choices. Codes that also have a more general meaning are overridden below.
-  ...Object.fromEntries(FINANCIAL_SECTIONS.map(({ key, label }) => [key, label])),
+  // Later names override earlier ones, so codes with a more general meaning follow below.
+  ...SECTIONS,
   ...REFERENCE_TYPE_LABELS_AR,
-  ...Object.fromEntries(CHOSEN),
+  ...ACCOUNT_TYPES,
+  ...ATTENDANCE_SOURCES,
+  ...ATTENDANCE_STATES,
+  ...COST_TYPES,
+  ...CUSTOMER_SECTORS,
+  ...EMPLOYEE_STATES,
+  ...EMPLOYMENT_TYPES,
+  ...ITEM_TYPES,
+  ...LEAVE_ACCRUALS,
+  ...USER_STATES,
   SALES: 'مبيعات',
   PURCHASE: 'مشتريات',
   MANUAL: 'يدوي',
@@ -28,12 +86,10 @@ export const VALUE_MAP: Dictionary = dictionary({
   RECEIPT: 'استلام / قبض',
   PAYMENT: 'صرف / دفع',
   PRODUCTION: 'إنتاج',
+  EXPENSE: 'مصروفات',
 
   // States
-  ACTIVE: 'نشط',
   INACTIVE: 'غير نشط',
-  DISABLED: 'معطل',
-  SUSPENDED: 'موقوف',
   INVITED: 'مدعو',
   ARCHIVED: 'مؤرشف',
   DELETED: 'محذوف',
@@ -42,7 +98,7 @@ export const VALUE_MAP: Dictionary = dictionary({
   APPROVED: 'معتمد',
   REJECTED: 'مرفوض',
   POSTED: 'مرحّل',
-  'CANCELLED CANCELED VOID': 'ملغى',
+  'CANCELLED CANCELED VOID': 'ملغي',
   REVERSED: 'معكوس',
   OPEN: 'مفتوح',
   CLOSED: 'مغلق',
@@ -107,18 +163,6 @@ export const VALUE_MAP: Dictionary = dictionary({
   OPERATING_EXPENSE: 'مصروفات تشغيلية',
   NON_OPERATING_EXPENSE: 'مصروفات غير تشغيلية',
   INCOME_TAX: 'ضرائب الدخل',
-  EGP: 'جنيه مصري',
-  SAR: 'ريال سعودي',
-  AED: 'درهم إماراتي',
-  KWD: 'دينار كويتي',
-  QAR: 'ريال قطري',
-  BHD: 'دينار بحريني',
-  OMR: 'ريال عماني',
-  JOD: 'دينار أردني',
-  USD: 'دولار أمريكي',
-  EUR: 'يورو',
-  GBP: 'جنيه إسترليني',
-  EGYPT: 'مصر',
 
   // Parties, products and stock
   CUSTOMER: 'عميل',
@@ -126,9 +170,9 @@ export const VALUE_MAP: Dictionary = dictionary({
   LOCAL: 'محلي',
   FOREIGN: 'خارجي',
   EXTERNAL: 'خارجي',
-  FINISHED_GOOD: 'منتج تام',
+  FINISHED_GOOD: ITEM_TYPES.FINISHED_GOODS,
   'PIECE PCS': 'قطعة',
-  KG: 'كيلوجرام',
+  KG: 'كيلو جرام',
   METER: 'متر',
   PACK: 'عبوة',
   IN: 'وارد',
@@ -136,18 +180,10 @@ export const VALUE_MAP: Dictionary = dictionary({
   ISSUE: 'صرف',
   TRANSFER: 'تحويل',
   COUNT: 'جرد',
-  MATERIAL: 'مواد',
-  LABOR: 'عمالة',
-  MACHINE: 'آلات',
-  OVERHEAD: 'تكاليف غير مباشرة',
-  OTHER_DIRECT: 'تكاليف مباشرة أخرى',
+  MATERIAL: 'مادة خام',
   SCRAP: 'هالك',
 
   // Staff and pay
-  TERMINATED: 'منتهي الخدمة',
-  CHECK_IN_OUT: 'تسجيل مباشر',
-  LEAVE_SYNC: 'من طلب إجازة',
-  IMPORT_CONNECTOR: 'مستورد من جهاز الحضور',
   EARNING: 'استحقاق',
   DEDUCTION: 'استقطاع',
   ALLOWANCE: 'بدل',
@@ -158,6 +194,8 @@ export const VALUE_MAP: Dictionary = dictionary({
   'FIXED FIXED_AMOUNT': 'مبلغ ثابت',
   PERCENT: 'نسبة مئوية',
   PERCENT_OF_BASIC: 'نسبة من الراتب الأساسي',
+  HOURLY_RATE_MULTIPLIER: 'مضاعف أجر الساعة',
+  DAILY_RATE_MULTIPLIER: 'مضاعف أجر اليوم',
   MONTHLY_RECURRING: 'شهري متكرر',
   ONE_TIME: 'مرة واحدة',
   ALL_EMPLOYEES: 'جميع الموظفين',
@@ -172,6 +210,7 @@ export const VALUE_MAP: Dictionary = dictionary({
   LACKS_USER_PERMISSION: 'لا يملك المستخدم الصلاحية',
   ALL: 'الكل',
   ASSIGNED_ONLY: 'المنشآت المسندة فقط',
+  SELECTED: 'شركات محددة',
   LOW: 'منخفضة',
   NORMAL: 'عادية',
   HIGH: 'مرتفعة',

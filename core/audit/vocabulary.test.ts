@@ -41,10 +41,13 @@ test('translates codes in any spelling', () => {
     [translateField('toString'), 'بيانات إضافية'],
     [translateValue(' posted '), 'مرحّل'],
     [translateValue('GOVERNMENT'), 'عملاء خارجيون'],
-    [translateValue('PROBATION'), 'تدريب'],
-    [translateValue('ABSENT'), 'غياب'],
-    [translateValue('NONE'), 'بدون رصيد مسبق'],
-    [translateValue('CHEQUE'), 'شيك بنكي'],
+    [translateValue('SUSPENDED', 'status', 'User'), 'معلق'],
+    [translateValue('SUSPENDED', 'status', 'Employee'), 'موقوف عن العمل'],
+    [translateValue('IN_PROGRESS', 'status', 'production_order'), 'قيد التشغيل'],
+    [translateValue('CASH', 'category'), 'نقدي'],
+    [translateValue('CASH', 'paymentMethod'), 'نقداً بالخزينة (Cash)'],
+    [translateValue('Jordan', 'country'), 'الأردن'],
+    [translateValue('Jordan', 'name'), 'Jordan'],
     [translateValue('شركة النيل'), 'شركة النيل'],
   ]
   for (const [said, wanted] of cases) assert.equal(said, wanted)

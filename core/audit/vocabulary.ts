@@ -2,7 +2,7 @@ import { ACTION_MAP, ACTION_TOKEN_DICT, ACTION_VERBS } from './actions.ts'
 import { type Dictionary, dictionary } from './dictionary.ts'
 import { FIELD_MAP } from './fields.ts'
 import { ENTITY_MAP } from './recordTypes.ts'
-import { VALUE_MAP } from './valueNames.ts'
+import { findNameInColumn, VALUE_MAP } from './valueNames.ts'
 
 export { ACTION_MAP, ACTION_TOKEN_DICT, ENTITY_MAP, FIELD_MAP, VALUE_MAP }
 
@@ -146,9 +146,10 @@ export function translateField(fieldName: Code): string {
   return FIELD_MAP.get(name) ?? (isId ? 'معرف تقني موثق' : 'بيانات إضافية')
 }
 
-export function translateValue(value: unknown): string {
+/** Translates a stored code. The same code can have another name in another column or type of record. */
+export function translateValue(value: unknown, column = '', recordType?: string): string {
   const text = String(value ?? '').trim()
-  return VALUE_MAP.get(text) ?? text
+  return findNameInColumn(text, column, recordType) ?? VALUE_MAP.get(text) ?? text
 }
 
 export function isSensitiveKey(key: Code): boolean {

@@ -10,7 +10,7 @@ import {
   translateAction,
   translateField,
   translateModule,
-  VALUE_MAP,
+  translateValue,
 } from './vocabulary.ts'
 
 /** A changed field, in the words that users see. */
@@ -26,6 +26,8 @@ export interface AuditFieldChange {
 export interface Reader {
   /** Finds the record that an id refers to. Without it, the text names only the kind of record. */
   find?(kind: EntityKind, id: string): Values | undefined
+  /** The type of the record that holds the value. */
+  recordType?: string | undefined
   /** The zone in which times are shown; by default the host's. */
   timeZone?: string | null
 }
@@ -132,8 +134,8 @@ function permissionText(key: string): string {
 function stringText(text: string, field: string, reader: Reader): string {
   if (field.endsWith('_days')) return text.replace(/[A-Z]{3}/g, (day) => DAYS[day] ?? day)
   if (field === 'permissions') return text.replace(/[a-z]+(\.\w+)+/g, permissionText)
-  const known = VALUE_MAP.get(text)
-  if (known) return known
+  const name = translateValue(text, field, reader.recordType)
+  if (name !== text) return name
   if (text === 'true' || text === 'false') return DEFAULT_ANSWERS[text === 'true' ? 0 : 1]
   if (isCalendarDateOnly(text)) return formatDateOnly(text)
   if (/^\d{4}-\d\d-\d\d[T ]\d\d:\d\d/.test(text)) return formatDateTime(text, { timeZone: reader.timeZone })

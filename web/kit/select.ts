@@ -10,6 +10,10 @@ export interface Choice {
 export const namedChoices = (names: Readonly<Record<string, string>>): Choice[] =>
   Object.entries(names).map(([id, name]) => ({ id, name }))
 
+/** The same choices with their codes, for lists that are also known by them. */
+export const codedChoices = (names: Readonly<Record<string, string>>): Choice[] =>
+  Object.entries(names).map(([id, name]) => ({ id, name: `${name} (${id})` }))
+
 export interface SelectSettings {
   /** The value of the record, if it has one. */
   stored: string | number | null | undefined

@@ -1,4 +1,5 @@
 /** How tables and texts show fiscal years and periods. */
+import { PERIOD_STATES } from '../../../core/choices.ts'
 import type { DateRange } from '../../../core/dates.ts'
 import { isolateLeftToRight } from '../../../core/text.ts'
 import type { AccountingPeriod } from '../../../src/ledger/fiscal/periods.ts'
@@ -8,9 +9,9 @@ import type { EffectiveFiscalYear } from '../../shell/session.ts'
 import { contains, getLocalTodayDate, mayReopenPeriods } from './rules.ts'
 
 export const PERIOD_STATUS: Words = {
-  OPEN: { text: 'مفتوحة للترحيل ✓', tone: 'success' },
-  LOCKED: { text: 'مقفلة نهائياً', tone: 'quiet' },
-  other: { text: 'مغلقة', tone: 'danger' },
+  OPEN: { text: `${PERIOD_STATES.OPEN} للترحيل ✓`, tone: 'success' },
+  LOCKED: { text: PERIOD_STATES.LOCKED, tone: 'quiet' },
+  other: { text: PERIOD_STATES.CLOSED, tone: 'danger' },
 }
 
 export const yearStatus = ({ is_closed }: EffectiveFiscalYear): Html =>

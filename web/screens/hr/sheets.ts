@@ -19,7 +19,7 @@ import { erpModules } from '../../shell/modules.ts'
 import { withRight } from '../../shell/session.ts'
 import { ATTENDANCE_QUERY } from './attendance/tab.ts'
 import { hrQuery } from './filters.ts'
-import { BALANCES_QUERY, LEAVE_STATES, paidText, requestsQuery, SCOPE } from './leave/tab.ts'
+import { BALANCES_QUERY, LEAVE_WORDS, paidText, requestsQuery, SCOPE } from './leave/tab.ts'
 
 interface Leaves {
   company: { name?: string } | null
@@ -180,7 +180,7 @@ async function printLeaveRequestsReport(): Promise<void> {
 const colouredText = (text: string, tone: Tone): Html =>
   html`<span class="whole ${toneLook(tone)}">${text}</span>`
 
-const stateOf = (status: string): Html => colouredText(...(LEAVE_STATES[status] ?? [status, 'quiet']))
+const stateOf = (status: string): Html => colouredText(...(LEAVE_WORDS[status] ?? [status, 'quiet']))
 
 const daysLeft = ({ remaining_balance }: LeaveBalance): string => `${remaining_balance || 0} يوم`
 

@@ -1,5 +1,5 @@
 /** The fields, texts and rights in which the dialogs of customers and suppliers differ. */
-import { CUSTOMER_SECTORS } from '../../../core/choices.ts'
+import { CUSTOMER_SECTORS, SUPPLIER_TYPES } from '../../../core/choices.ts'
 import type { Party } from '../../../src/parties/kinds.ts'
 import type { AccountingMutation } from '../accounting/state.ts'
 import type { Side } from '../trade/sides.ts'
@@ -101,8 +101,8 @@ export const SUPPLIER: PartyDialogKind = {
     label: 'تصنيف نوع المورد بدليل الحسابات',
     hint: 'سيتم تلقائياً توليد حساب فرعي باسم المورد ورقم متسلسل ضمن المجموعة المختارة.',
     choices: [
-      { id: 'LOCAL', name: 'مورد محلي', parent: '231000' },
-      { id: 'FOREIGN', name: 'مورد خارجي', parent: '231001' },
+      { id: 'LOCAL', name: SUPPLIER_TYPES.LOCAL, parent: '231000' },
+      { id: 'FOREIGN', name: SUPPLIER_TYPES.FOREIGN, parent: '231001' },
     ],
     abroad: ['FOREIGN'],
   },

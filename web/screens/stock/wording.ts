@@ -1,7 +1,6 @@
 /** The words for the codes of stock records, in lists, on paper and in workbooks. */
-import { ITEM_TYPE_NAMES } from '../../../core/choices.ts'
 import type { ListedDocument } from '../../../src/stock/documents/documents.ts'
-import { type Place, type Tone, type Words, wordFor } from '../../frame/index.ts'
+import { type Place, type Words, wordFor } from '../../frame/index.ts'
 
 /** Has no `other` word, so that an unknown kind shows its code instead of a wrong name. */
 export const DOCUMENT_KINDS: Words = {
@@ -31,13 +30,14 @@ export function stateText(words: Words, document: Reversible, place: Place): str
   return wordFor(words, stateOf(document), place) + (reversal ? ` بالسند ${reversal}` : '')
 }
 
+/** Shorter than in the form of a product. */
 export const ITEM_TYPES = {
-  FINISHED_GOODS: { text: ITEM_TYPE_NAMES.FINISHED_GOODS, choice: 'منتج تام الصنع', tone: 'success' },
-  RAW_MATERIAL: { text: ITEM_TYPE_NAMES.RAW_MATERIAL, choice: 'مادة خام أولية', tone: 'warning' },
-  SEMI_FINISHED: { text: ITEM_TYPE_NAMES.SEMI_FINISHED, choice: 'نصف مصنع / وسيط تجميعي', tone: 'info' },
-  PACKAGING: { text: ITEM_TYPE_NAMES.PACKAGING, choice: 'تعبئة وتغليف', tone: 'quiet' },
-  SERVICE: { text: ITEM_TYPE_NAMES.SERVICE, choice: 'خدمة / مصنعية تشغيل', tone: 'quiet' },
-} as const satisfies Record<string, { text: string; choice: string; tone: Tone }>
+  FINISHED_GOODS: { text: 'منتج تام', tone: 'success' },
+  RAW_MATERIAL: { text: 'مادة خام', tone: 'warning' },
+  SEMI_FINISHED: { text: 'نصف مصنع', tone: 'info' },
+  PACKAGING: { text: 'تعبئة وتغليف', tone: 'quiet' },
+  SERVICE: { text: 'خدمة', tone: 'quiet' },
+} as const satisfies Words
 
 export const ITEM_TYPE_WORDS: Words = { ...ITEM_TYPES, other: ITEM_TYPES.FINISHED_GOODS }
 

@@ -1,5 +1,5 @@
 /** The tab with the attendance records, their filters and totals. */
-import { ATTENDANCE_STATES } from '../../../../core/choices.ts'
+import { ATTENDANCE_SOURCES, ATTENDANCE_STATES } from '../../../../core/choices.ts'
 import { groupDigits } from '../../../../core/numbers.ts'
 import type { AttendanceFigures, ListedAttendance } from '../../../../src/hr/attendance/records.ts'
 import type { Master } from '../../../../src/hr/organisation/lists.ts'
@@ -42,12 +42,7 @@ const STATES: Record<string, [string, Tone]> = {
   EXCUSED: [ATTENDANCE_STATES.EXCUSED, 'warning'],
 }
 
-const SOURCES: Record<string, string> = {
-  MANUAL: 'إدخال يدوي',
-  CHECK_IN_OUT: 'بصمة حضور/انصراف',
-  IMPORT_CONNECTOR: 'ربط خارجي',
-  LEAVE_SYNC: 'مزامنة إجازة',
-}
+const SOURCES: Readonly<Record<string, string>> = ATTENDANCE_SOURCES
 
 const SORTS = {
   attendance_date: 'التاريخ',

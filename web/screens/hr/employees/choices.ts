@@ -1,10 +1,11 @@
 /** The options in the form of an employee. */
-import { EMPLOYMENT_TYPES } from '../../../../core/choices.ts'
+import { EMPLOYEE_STATES, EMPLOYMENT_TYPES } from '../../../../core/choices.ts'
 import type { Employee } from '../../../../src/hr/employees/employees.ts'
 import type { Master } from '../../../../src/hr/organisation/lists.ts'
 import type { WorkShift } from '../../../../src/hr/shifts/shifts.ts'
 import {
   type Choice,
+  codedChoices,
   type Html,
   loadRows,
   namedChoices,
@@ -26,12 +27,7 @@ export const CONTRACT_TYPES: readonly Choice[] = [
   { id: 'موسمي / إنجاز مهمة', name: 'موسمي / إنجاز مهمة' },
 ]
 
-export const STATUSES: readonly Choice[] = [
-  { id: 'ACTIVE', name: 'نشط (ACTIVE)' },
-  { id: 'ON_LEAVE', name: 'في إجازة (ON_LEAVE)' },
-  { id: 'SUSPENDED', name: 'موقوف عن العمل (SUSPENDED)' },
-  { id: 'TERMINATED', name: 'منتهي الخدمة (TERMINATED)' },
-]
+export const STATUSES = codedChoices(EMPLOYEE_STATES)
 
 export type Link = 'department_id' | 'position_id' | 'shift_id'
 

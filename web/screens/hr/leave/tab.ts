@@ -1,4 +1,5 @@
 /** The tab with leave requests and leave balances. */
+import { LEAVE_STATES } from '../../../../core/choices.ts'
 import type { LeaveBalance } from '../../../../src/hr/leave/balances.ts'
 import type { LeaveRequest } from '../../../../src/hr/leave/requests.ts'
 import type { LeaveType } from '../../../../src/hr/leave/types.ts'
@@ -46,12 +47,12 @@ export function requestsQuery(more: Record<string, string> = {}): string {
 
 export const BALANCES_QUERY = { search: 'leaveBalSearch', ...SCOPE, year: 'leaveYear' }
 
-export const LEAVE_STATES: Record<string, [string, Tone]> = {
-  PENDING: ['قيد الاعتماد', 'warning'],
-  APPROVED: ['معتمدة', 'success'],
-  REJECTED: ['مرفوضة', 'danger'],
-  CANCELLED: ['ملغاة', 'quiet'],
-  REVERSED: ['معكوسة', 'quiet'],
+export const LEAVE_WORDS: Record<string, [string, Tone]> = {
+  PENDING: [LEAVE_STATES.PENDING, 'warning'],
+  APPROVED: [LEAVE_STATES.APPROVED, 'success'],
+  REJECTED: [LEAVE_STATES.REJECTED, 'danger'],
+  CANCELLED: [LEAVE_STATES.CANCELLED, 'quiet'],
+  REVERSED: [LEAVE_STATES.REVERSED, 'quiet'],
 }
 
 export const paidText = ({ is_paid }: { is_paid: number }): string => (is_paid ? 'مدفوعة الأجر' : 'بدون أجر')
@@ -65,7 +66,7 @@ export async function renderHrLeavesTab(view: HTMLElement): Promise<void> {
   ])
   if (!isLatest() || !view.isConnected) return
   filters.leaveEmployeeId = ''
-  const states = ['PENDING', 'APPROVED', 'REJECTED'].map((id) => ({ id, name: LEAVE_STATES[id]?.[0] ?? id }))
+  const states = ['PENDING', 'APPROVED', 'REJECTED'].map((id) => ({ id, name: LEAVE_WORDS[id]?.[0] ?? id }))
   const named = (rows: readonly { id: string; name?: string }[]) =>
     rows.map(({ id, name = '' }) => ({ id, name }))
   const chosen = [leaveYear(), filters.leaveRequestYear || leaveYear()]
@@ -169,7 +170,7 @@ function drawRequests(place: HTMLElement, rows: readonly LeaveRequest[]): void {
 
 function requestRow(request: LeaveRequest): Html {
   const { id, code, status } = request
-  const [state, tone] = LEAVE_STATES[status] ?? [status, 'warning' as const]
+  const [state, tone] = LEAVE_WORDS[status] ?? [status, 'warning' as const]
   const isPending = status === 'PENDING'
   return html`<tr>
     <td class="code">${code}</td><td><span class="strong">${request.employee_name}</span><small class="cell-note">${request.employee_code}</small></td>

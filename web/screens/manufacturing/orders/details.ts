@@ -1,5 +1,6 @@
 /** Shows a production order and the steps that are possible next. */
 import { sum } from '../../../../core/aggregates.ts'
+import { COST_TYPES } from '../../../../core/choices.ts'
 import type { ProductionOrderDetails } from '../../../../src/manufacturing/orders/orders.ts'
 import { getDecimalPlaces, getLocalDateString, moneyText } from '../../../engines/index.ts'
 import { badge, figureCard, numberText, textWithNote } from '../../../frame/index.ts'
@@ -151,13 +152,7 @@ function receipts({ id, receipts: lines }: Order): Html {
     </table></div>`
 }
 
-const COST_TYPES: Readonly<Record<string, string>> = {
-  LABOR: 'أجور مباشرة',
-  MACHINE: 'تشغيل آلات',
-  OVERHEAD: 'أعباء صناعية',
-  PACKAGING: 'تغليف وتعبئة',
-  OTHER_DIRECT: 'تكلفة مباشرة',
-}
+const COST_NAMES: Readonly<Record<string, string>> = COST_TYPES
 
 function allocations({ costAllocations: lines }: Order): Html {
   return html`<h3 class="card-title">سجل التحميلات الآلية والتفصيلية (Traceable Cost Allocations)</h3>
@@ -166,7 +161,7 @@ function allocations({ costAllocations: lines }: Order): Html {
         ><th class="num">المبلغ المحمل</th><th>مركز التكلفة</th><th>المسجل</th></tr></thead>
       <tbody>${lines.map(
         (line) => html`<tr>
-          <td class="nowrap">${getLocalDateString(line.created_at)}</td><td>${COST_TYPES[line.cost_type] ?? line.cost_type}</td>
+          <td class="nowrap">${getLocalDateString(line.created_at)}</td><td>${COST_NAMES[line.cost_type] ?? line.cost_type}</td>
           <td>${line.description || '-'}</td><td class="num">${numberText(line.quantity || 1)}</td>
           <td class="num">${moneyText(line.rate)}</td><td class="num strong">${moneyText(line.amount)}</td>
           <td>${line.cost_center_name || '-'}</td><td>${line.allocated_by_name || '-'}</td></tr>`,

@@ -1,4 +1,5 @@
 /** The list of production orders, with their progress and next steps. */
+import { ORDER_STATES } from '../../../../core/choices.ts'
 import type { ProductionOrderSummary } from '../../../../src/manufacturing/orders/orders.ts'
 import {
   badge,
@@ -51,14 +52,9 @@ function toListed(order: ProductionOrderSummary): Listed {
 }
 
 /** For print and workbooks, which have no badges. */
-const STATES: Words = {
-  DRAFT: { text: 'مسودة' },
-  RELEASED: { text: 'مطلق — بانتظار صرف الخامات' },
-  IN_PROGRESS: { text: 'قيد التشغيل' },
-  PARTIALLY_COMPLETED: { text: 'مكتمل جزئياً' },
-  COMPLETED: { text: 'مكتمل' },
-  CANCELLED: { text: 'ملغي' },
-}
+const STATES: Words = Object.fromEntries(
+  Object.entries(ORDER_STATES).map(([state, text]) => [state, { text }]),
+)
 
 defineList<Listed>({
   name: 'production_orders',

@@ -1,4 +1,5 @@
 /** The tab for the company's name, registration and contact details. */
+import { countries } from '../../../../core/places.ts'
 import type { CompanyProfile } from '../../../../src/company/profile.ts'
 import {
   type ActEvent,
@@ -19,7 +20,6 @@ import { session } from '../../../shell/session.ts'
 import { drawLoaded } from '../loading.ts'
 import { sendPageForm } from '../pageForm.ts'
 import { companyChanged, redrawSettings } from './changes.ts'
-import { countries } from './places.ts'
 
 interface Fields {
   'prof-name': string

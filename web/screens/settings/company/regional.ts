@@ -1,4 +1,5 @@
 /** The tab for currency, time zone, formats, number prefixes and the active fiscal year. */
+import { currencies, timezones } from '../../../../core/places.ts'
 import type { CompanyProfile } from '../../../../src/company/profile.ts'
 import type { FiscalYear } from '../../../../src/ledger/fiscal/context.ts'
 import type { OfferedAccount } from '../../../../src/stock/documents/capitalAccount.ts'
@@ -30,7 +31,6 @@ import { confirmYear } from '../../fiscal/model.ts'
 import { drawLoaded } from '../loading.ts'
 import { sendPageForm } from '../pageForm.ts'
 import { companyChanged } from './changes.ts'
-import { currencies, timezones } from './places.ts'
 
 interface Settings extends CompanySettings {
   fiscal_year_start?: string | null

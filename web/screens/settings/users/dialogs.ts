@@ -1,4 +1,5 @@
 /** The dialogs that add a user and edit one. */
+import { USER_STATES } from '../../../../core/choices.ts'
 import { isUserName } from '../../../../core/users.ts'
 import type { RolesAnswer } from '../../../../src/company/roles.ts'
 import type { CompanyUser } from '../../../../src/company/users.ts'
@@ -6,6 +7,7 @@ import {
   type Answer,
   accepted,
   callApi,
+  codedChoices,
   type FormDialog,
   field,
   type Html,
@@ -34,12 +36,6 @@ interface UserFields {
 const SHORTEST_PASSWORD = 6
 const USER_NAME_RULE =
   'اسم المستخدم يجب أن يتكون من 3 إلى 50 حرفاً (عربية أو إنجليزية)، أرقام، أو رموز (_ . -) بدون مسافات.'
-
-const STATES = [
-  { id: 'ACTIVE', name: 'نشط (ACTIVE)' },
-  { id: 'SUSPENDED', name: 'معلق (SUSPENDED)' },
-  { id: 'DISABLED', name: 'معطل (DISABLED)' },
-]
 
 /** Older accounts have no user name and sign in with the part of their email address before the @. */
 export const signInName = ({ username, email }: CompanyUser): string =>
@@ -72,7 +68,7 @@ export function openEditDialog(user: CompanyUser, roles: RolesAnswer): Promise<S
       ${inputField({ id: 'name', label: 'الاسم الكامل', required: true, value: user.name })}
       ${inputField({ id: 'email', label: 'البريد الإلكتروني', type: 'email', value: user.email })}
       ${selectField({ id: 'roleId', label: 'المسمى / الدور الوظيفي', options: selectOptions(roles.roles, role) })}
-      ${selectField({ id: 'status', label: 'حالة الحساب', options: selectOptions(STATES, { stored: user.status }) })}
+      ${selectField({ id: 'status', label: 'حالة الحساب', options: selectOptions(codedChoices(USER_STATES), { stored: user.status }) })}
       ${inputField({ id: 'phone', label: 'رقم الهاتف', type: 'phone', value: user.phone })}
       ${passwordField('تعديل كلمة المرور (اتركها فارغة للإبقاء على الحالية دون تغيير)', 'كلمة مرور جديدة (6 أحرف على الأقل)')}`,
     submit: { label: 'حفظ وتحديث الصلاحيات', busy: 'جاري الحفظ...' },

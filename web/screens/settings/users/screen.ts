@@ -1,4 +1,5 @@
 /** The list of the company's users. */
+import { USER_STATES } from '../../../../core/choices.ts'
 import type { RolesAnswer } from '../../../../src/company/roles.ts'
 import type { CompanyUser } from '../../../../src/company/users.ts'
 import { formatDateTime } from '../../../engines/index.ts'
@@ -33,7 +34,7 @@ const userList = (users: readonly CompanyUser[]): Html => html`<div class="scree
     <tbody>${users.map(userRow)}</tbody></table></div>
 </section></div>`
 
-const STATES: Record<string, string> = { ACTIVE: 'نشط', SUSPENDED: 'معلق', DISABLED: 'معطل' }
+const STATES: Readonly<Record<string, string>> = USER_STATES
 
 function userRow(user: CompanyUser): Html {
   const { id, username, name, email, role_name, permissions_count: count, status, last_login_at } = user

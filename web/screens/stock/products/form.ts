@@ -1,4 +1,5 @@
 /** The fields of a product, shared by the dialogs for a new and for a stored one. */
+import { ITEM_TYPES } from '../../../../core/choices.ts'
 import { numberOrZero } from '../../../../core/numbers.ts'
 import { normalizeArabic } from '../../../../core/text.ts'
 import { SUPPORTED_UNITS } from '../../../../core/units.ts'
@@ -8,6 +9,7 @@ import { getCurrencyLabelAr, getDecimalPlaces } from '../../../engines/index.ts'
 import { badge, numberText } from '../../../frame/index.ts'
 import {
   act,
+  codedChoices,
   type FieldValues,
   type Html,
   html,
@@ -18,7 +20,6 @@ import {
 } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
 import { unitKey } from '../units.ts'
-import { ITEM_TYPES } from '../wording.ts'
 import { isWholePack, type PackSource, packPrices, wasTyped } from './packs.ts'
 
 export type Prefix = 'prod' | 'edit-prod'
@@ -46,10 +47,9 @@ export function productFields(prefix: Prefix, product?: ProductAnswer, costHint?
       id: `${prefix}-item-type`,
       label: 'نوع الصنف (التصنيف التصنيعي)',
       required: true,
-      options: selectOptions(
-        Object.entries(ITEM_TYPES).map(([id, { choice }]) => ({ id, name: `${choice} (${id})` })),
-        { stored: product?.item_type || 'FINISHED_GOODS' },
-      ),
+      options: selectOptions(codedChoices(ITEM_TYPES), {
+        stored: product?.item_type || 'FINISHED_GOODS',
+      }),
     })}
     ${inputField({ id: `${prefix}-mfg-notes`, label: 'ملاحظات ومواصفات التصنيع (اختياري)', value: product?.manufacturing_notes, more: hint('ملاحظات فنية، مواصفات خلط، درجة نقاء...') })}
     ${inputField({ id: `${prefix}-cost`, label: 'سعر التكلفة', type: 'amount', least: 0, value: price(product?.cost_price), hint: costHint, more: following('cost') })}

@@ -1,4 +1,5 @@
 /** The state of an invoice and its open amount, as lists, views and printed documents show them. */
+import { INVOICE_STATES } from '../../../../core/choices.ts'
 import { tolerances } from '../../../../core/invoice.ts'
 import { isPosted, isVoid } from '../../../../core/invoiceStates.ts'
 import { leadingNumber } from '../../../../core/numbers.ts'
@@ -18,12 +19,12 @@ export type InvoiceState = 'VOID' | 'DRAFT' | 'PAID' | 'RETURNED' | 'PARTIAL' | 
 export const stateWord = (name: string, tone: Tone): Word => ({ table: name, print: name, tone })
 
 export const INVOICE_WORDS: Record<InvoiceState, Word> = {
-  VOID: stateWord('ملغاة', 'quiet'),
-  PAID: stateWord('مسددة بالكامل', 'info'),
+  VOID: stateWord(INVOICE_STATES.VOID, 'quiet'),
+  PAID: stateWord(INVOICE_STATES.PAID, 'info'),
   RETURNED: stateWord('مردودة بالكامل', 'quiet'),
-  PARTIAL: stateWord('مسددة جزئياً', 'success'),
-  DUE: stateWord('مرحلة (مستحقة)', 'warning'),
-  DRAFT: stateWord('مسودة', 'warning'),
+  PARTIAL: stateWord(INVOICE_STATES.PARTIAL, 'success'),
+  DUE: stateWord(INVOICE_STATES.POSTED, 'warning'),
+  DRAFT: stateWord(INVOICE_STATES.DRAFT, 'warning'),
 }
 
 export const paidOf = ({ paid_amount }: InvoiceBalance): number => leadingNumber(paid_amount) ?? 0

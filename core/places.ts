@@ -1,6 +1,10 @@
 /** The countries to choose from, with their currencies and time zones. */
-import { CURRENCY_METADATA } from '../../../../core/currency.ts'
-import type { Choice } from '../../../kit/index.ts'
+import { CURRENCY_METADATA } from './currency.ts'
+
+interface Choice {
+  id: string
+  name: string
+}
 
 type Place = [country: string, name: string, currency: string, timezone: string, city: string]
 
