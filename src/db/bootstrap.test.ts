@@ -143,6 +143,15 @@ describe('the database of an old version', () => {
     initDatabase()
     assert.deepEqual(contents(), before)
   })
+
+  it('gets its indexes as they are defined now', () => {
+    initDatabase()
+    const current = contents()
+    db.exec(`DROP INDEX idx_journal_lines_entry; CREATE INDEX idx_journal_lines_entry ON journal_lines (entry_id);
+      DROP INDEX idx_accounts_renamed; CREATE INDEX idx_accounts_renamed ON accounts (known_as)`)
+    initDatabase()
+    assert.deepEqual(contents(), current)
+  })
 })
 
 describe('user names', () => {

@@ -29,7 +29,7 @@ import { rebuildAfterOlderVersion } from './olderVersions.ts'
 import { isOpenElsewhere } from './otherPrograms.ts'
 import { ensureRolesAndPermissions } from './permissions.ts'
 import { ensurePrimaryAdmin, markPrimaryAdmins } from './primaryAdmin.ts'
-import { ensureIndexes, ensureTable } from './schema.ts'
+import { dropOutdatedIndexes, ensureIndexes, ensureTable } from './schema.ts'
 
 /**
  * Brings the active database to the current schema, and the platform database too if that is a separate file.
@@ -97,6 +97,12 @@ export function bringUpToDate(connection: Connection, { autoBackup = false } = {
 function ensureSchema(connection: Connection): void {
   // Columns of existing tables come first, because indexes of the base schema may use them.
   repairColumns(connection)
+  dropOutdatedIndexes(connection, [
+    ...BASE_TABLES,
+    ...BUILT_IN_TABLES,
+    ...LATER_INDEXES,
+    ...INDEXES_AFTER_MIGRATIONS,
+  ])
   for (const table of BASE_TABLES) ensureTable(connection, table)
   repairColumns(connection)
 

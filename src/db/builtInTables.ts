@@ -192,8 +192,7 @@ export const LATER_INDEXES: readonly Indexes[] = [
       `idx_stock_moves_unpriced (company_id, fiscal_year_id, product_id)
         WHERE reference_type = 'PRODUCTION_ORDER' AND type = 'OUT' AND is_cost_said IS NULL`,
       "idx_stock_moves_counts (product_id, move_date) WHERE type = 'ADJUSTMENT'",
-      `idx_stock_moves_undoing (company_id, fiscal_year_id, product_id, move_date)
-        WHERE COALESCE(undoes, replaces) IS NOT NULL`,
+      'idx_stock_moves_undoing (company_id, fiscal_year_id, move_date) WHERE COALESCE(undoes, replaces) IS NOT NULL',
       "idx_stock_moves_manual (company_id, fiscal_year_id) WHERE reference_type = 'MANUAL'",
       // Finds the receipts of a product without reading all its sales.
       `idx_stock_moves_coming (product_id, fiscal_year_id, move_date) WHERE ${MAY_CHANGE_COST('stock_moves').replaceAll('stock_moves.', '')}`,

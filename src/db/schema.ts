@@ -1,4 +1,4 @@
-/** Creates tables, columns and indexes from their definitions. Existing ones are never changed. */
+/** Creates tables, columns and indexes from their definitions. Existing tables and columns are never changed. */
 import type { Connection } from './connection.ts'
 import { insertion, type Row } from './sql.ts'
 
@@ -47,9 +47,29 @@ export function ensureIndexes(
   connection: Connection,
   { name, indexes = [], uniqueIndexes = [] }: Indexes,
 ): void {
-  const create = (kind: string) => (index: string) =>
-    `CREATE ${kind} IF NOT EXISTS ${index.replace(' (', ` ON ${name} (`)};`
+  const create = (kind: string) => (index: string) => `CREATE ${kind} IF NOT EXISTS ${onTable(name, index)};`
   connection.exec([...indexes.map(create('INDEX')), ...uniqueIndexes.map(create('UNIQUE INDEX'))].join('\n'))
+}
+
+const onTable = (table: string, index: string): string => index.replace(' (', ` ON ${table} (`)
+
+/**
+ * Drops indexes that an earlier version has defined differently, so that `ensureIndexes` creates them anew. Unique
+ * indexes stay, because the data might not allow the new one.
+ */
+export function dropOutdatedIndexes(connection: Connection, current: readonly Indexes[]): void {
+  const withoutSpaces = (sql: string) => sql.replace(/\s/g, '')
+  const definitions = new Map(
+    current.flatMap(({ name, indexes = [] }) =>
+      indexes.map((index) => [index.split(' ')[0], withoutSpaces(`CREATE INDEX ${onTable(name, index)}`)]),
+    ),
+  )
+  const stored = connection.all<{ name: string; sql: string }>(
+    "SELECT name, sql FROM sqlite_schema WHERE type = 'index' AND sql LIKE 'CREATE INDEX %'",
+  )
+  for (const { name, sql } of stored)
+    if (withoutSpaces(sql) !== (definitions.get(name) ?? withoutSpaces(sql)))
+      connection.exec(`DROP INDEX ${name}`)
 }
 
 /**

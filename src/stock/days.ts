@@ -247,12 +247,12 @@ export function undoneAfter(
       sql: 'back.company_id = ? AND back.fiscal_year_id IS ?',
       params: [companyId, resolveFiscalYearIdForDate(companyId, day) ?? null],
     },
-    equal('back.product_id', productId),
+    // The unary plus makes SQLite search the few reversals instead of all moves of the product.
+    equal('+back.product_id', productId),
   )
-  // The index is named because it contains only the few moves that reverse others.
   const undone = db.all<{ product_id: string; change: number }>(
     `SELECT back.product_id, SUM(IIF(back.warehouse_id IS place, back.stock_change, back.quantity)) AS change
-     FROM (SELECT ? AS place, ? AS day) CROSS JOIN stock_moves back INDEXED BY idx_stock_moves_undoing
+     FROM (SELECT ? AS place, ? AS day) CROSS JOIN stock_moves back
        JOIN stock_moves undone ON undone.id = COALESCE(back.undoes, back.replaces)
      WHERE ${sql} AND back.move_date > day AND undone.move_date <= day AND undone.fiscal_year_id IS back.fiscal_year_id
        AND (back.warehouse_id IS place OR back.type = 'TRANSFER' AND back.destination_warehouse_id = place)
