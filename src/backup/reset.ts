@@ -44,6 +44,7 @@ export const OPERATIONAL_TABLES: readonly string[] = [
   'stock_days',
   'stock_fractions',
   'product_costs',
+  'entered_costs',
   'warehouse_stock',
   'product_warehouses',
   'sale_cost_changes',

@@ -1,6 +1,6 @@
 import { SALE_COST_CHANGES } from './saleCosts.ts'
 import { COMPANY, codeIndexes, NOW, type Table } from './schema.ts'
-import { PRODUCT_COSTS, STOCK_DAYS, STOCK_FRACTIONS } from './stockDays.ts'
+import { ENTERED_COSTS, PRODUCT_COSTS, STOCK_DAYS, STOCK_FRACTIONS } from './stockDays.ts'
 
 /*
  * The tables of a new database. Existing databases get missing tables at the next start, but existing tables are never
@@ -481,5 +481,6 @@ export const BASE_TABLES: readonly Table[] = [
   STOCK_DAYS,
   STOCK_FRACTIONS,
   PRODUCT_COSTS,
+  ENTERED_COSTS,
   SALE_COST_CHANGES,
 ]

@@ -56,7 +56,9 @@ export function recomputeSaleCosts(connection: Connection): void {
      shelf AS (
        SELECT stock.company_id, stock.product_id, year_id, booked.day,
          TOTAL(held_in_year * cost_price - worth_in_year) AS saved, MAX(cost_price) AS cost,
-         MAX(said_since) IS NOT NULL AS is_said
+         EXISTS (
+           SELECT 1 FROM entered_costs entered
+           WHERE entered.product_id = stock.product_id AND entered.fiscal_year_id = year_id) AS is_said
        FROM booked
          JOIN stock_days stock ON stock.company_id = booked.company_id AND stock.fiscal_year_id = year_id AND is_latest
          JOIN product_costs cost ON cost.product_id = stock.product_id AND cost.fiscal_year_id = year_id

@@ -97,10 +97,9 @@ export const STOCK_DAYS: Table = {
 
 /**
  * The average cost of each product in each fiscal year. `products.cost_price` repeats the cost of the
- * active year, and applies to years in which the product has no row yet. `said_cost` is the latest cost
- * set by a user, `said_on` the business date on which it was set, and `said_since` the rowid of the latest
- * stock move at that time. `saved_on_unsold` is how much less the goods issued without a sale (by warehouse
- * documents, counts and manual moves) cost than their moves state.
+ * active year, and applies to years in which the product has no row yet. `saved_on_unsold` is how much less
+ * the goods issued without a sale (by warehouse documents, counts and manual moves) cost than their moves
+ * state.
  */
 export const PRODUCT_COSTS: Table = {
   name: 'product_costs',
@@ -108,11 +107,25 @@ export const PRODUCT_COSTS: Table = {
     fiscal_year_id TEXT NOT NULL REFERENCES fiscal_years(id) ON DELETE CASCADE,
     product_id TEXT NOT NULL REFERENCES products(id) ON DELETE CASCADE,
     cost_price REAL NOT NULL,
-    said_cost REAL,
-    said_since INTEGER,
     saved_on_unsold REAL,
     PRIMARY KEY (product_id, fiscal_year_id)`,
   indexes: ['idx_product_costs_year (fiscal_year_id)'],
+}
+
+/**
+ * The costs that users have entered. Each applies from its day until the next one. `last_move` is the rowid
+ * of the latest stock move at that time.
+ */
+export const ENTERED_COSTS: Table = {
+  name: 'entered_costs',
+  columns: `${COMPANY},
+    fiscal_year_id TEXT NOT NULL REFERENCES fiscal_years(id) ON DELETE CASCADE,
+    product_id TEXT NOT NULL REFERENCES products(id) ON DELETE CASCADE,
+    day TEXT NOT NULL,
+    last_move INTEGER NOT NULL,
+    unit_cost REAL NOT NULL,
+    PRIMARY KEY (product_id, fiscal_year_id, day, last_move)`,
+  indexes: ['idx_entered_costs_year (fiscal_year_id, day)'],
 }
 
 /**

@@ -138,14 +138,17 @@ export function setProductCost(ctx: Ctx, productId: string, unitCost: number): v
   const yearId = activeYearId(ctx)
   changeCost(ctx, { productId, yearId }, unitCost)
   // Later corrections of moves written before now no longer change the cost: the user's figure replaces it.
-  db.run(
-    `UPDATE product_costs SET said_cost = cost_price, said_since = (SELECT IFNULL(MAX(rowid), 0) FROM stock_moves),
-       said_on = ?
-     WHERE product_id = ? AND fiscal_year_id = ?`,
-    dayInYear(ctx.companyId, yearId, ctx.clientLocalDate),
-    productId,
-    yearId,
-  )
+  if (yearId)
+    db.run(
+      `INSERT INTO entered_costs (company_id, fiscal_year_id, product_id, day, last_move, unit_cost)
+       VALUES (?, ?, ?, ?, (SELECT IFNULL(MAX(rowid), 0) FROM stock_moves), ?)
+       ON CONFLICT DO UPDATE SET unit_cost = excluded.unit_cost`,
+      ctx.companyId,
+      yearId,
+      productId,
+      dayInYear(ctx.companyId, yearId, ctx.clientLocalDate),
+      unitCost,
+    )
   if (isDifferentCost(unitCost, cost_price)) updateBillsUsing(ctx, productId)
 }
 

@@ -2,9 +2,11 @@ import { averageCost } from '../../core/costing.ts'
 import { round } from '../../core/numbers.ts'
 import { bookDecimals } from '../company/localization.ts'
 import { db } from '../db/connections.ts'
-import { and, inList, type SqlClause } from '../db/sql.ts'
+import { inList, type SqlClause } from '../db/sql.ts'
 import { IS_COUNT, MAY_CHANGE_COST, MOVE_DATE, ORDER_IN_DAY } from '../db/stockDays.ts'
+import { flatMapInTurns } from '../http/turns.ts'
 import { type CostRule, costRuleOf, hasCostRule, kindOfMove } from '../ledger/documentKinds.ts'
+import type { FiscalYear } from '../ledger/fiscal/context.ts'
 import { IssuePrices, type MispricedIssue } from './issuePrices.ts'
 import { hasActiveBill } from './products/madeCosts.ts'
 import { isNegligible } from './products/places.ts'
@@ -17,7 +19,7 @@ import { stockInYear, totalQuantity, type YearStock } from './reading.ts'
  * - Purchases, opening stock, receipts and finished goods come at a cost of their own and change the average
  *   (`bringsCost`). All other moves use the average of their day.
  * - Reversed or returned goods count as never moved (`remainingShares`).
- * - A cost that a user has entered starts a new average (`UserSetCost`).
+ * - A cost that a user has entered starts a new average (`EnteredCost`).
  *
  * `replayMoves` replays the whole year. `costAfterNewMoves` avoids that in the usual case, where the new moves are the
  * latest ones. Nothing is written here; `cost.ts` stores the results.
@@ -82,48 +84,73 @@ export function replayMoves(
   productId: string,
   { document }: { document?: string } = {},
 ): ComputedCost {
-  const one = { sql: 'product_id = ?', params: [productId] }
-  const stored = movesOf(companyId, yearId, one)
-  const userSet = userSetCosts(yearId, one).get(productId)
-  return replay(companyId, productId, { stored, userSet, documents: documentsOf(stored) }, document)
+  const moves = movesOf(companyId, yearId, { sql: 'product_id = ?', params: [productId] })
+  const [sources] = sourcesOf(companyId, yearId, [productId], moves, documentsOf(moves))
+  return replay(sources as CostSources, document)
+}
+
+/** What the cost of a product in a fiscal year follows from. */
+export interface CostSources {
+  productId: string
+  stored: StoredMove[]
+  entered: readonly EnteredCost[]
+  /** May include documents of other products. */
+  documents: DocumentsOfMoves
+  decimals: number
 }
 
 /**
- * The unit costs of several products at the beginning of a day, by the moves before it. They still contain the goods
- * whose documents were undone later, as the quantities of that day do. A product is missing if it had not moved yet.
- *
- * The moves of all products are read together, because most of the time would go into a query for each.
+ * Reads the moves of many products. Each of the `parts` is a condition for some of the moves; other requests are handled
+ * in between.
  */
-export function costsByMoves(
+export async function readCostSources(
+  { id: yearId, company_id }: FiscalYear,
+  productIds: ReadonlySet<string>,
+  parts: readonly SqlClause[],
+): Promise<CostSources[]> {
+  const documents = new Map<string | null, DocumentOfMoves>()
+  const moves = await flatMapInTurns(parts, (part) => {
+    const some = movesOf(company_id, yearId, part).filter(({ productId }) => productIds.has(productId))
+    for (const [id, document] of documentsOf(some)) documents.set(id, document)
+    return some
+  })
+  return sourcesOf(company_id, yearId, [...productIds], moves, documents)
+}
+
+/**
+ * The unit cost at the beginning of a day, or 0 if no earlier move says it. It still contains the goods whose documents
+ * were undone later, as the quantities of that day do.
+ */
+export function costBefore(day: string, sources: CostSources): number {
+  const isEarlier = (one: { day: string }) => one.day < day
+  const [stored, entered] = [sources.stored.filter(isEarlier), sources.entered.filter(isEarlier)]
+  return replay({ ...sources, stored, entered }).cost
+}
+
+function sourcesOf(
   companyId: string,
-  yearId: string,
+  yearId: string | undefined,
   productIds: readonly string[],
-  day: string,
-): ReadonlyMap<string, number> {
-  const some = inList('product_id', productIds)
-  // The unary plus keeps SQLite from reading the moves of all products before the day.
-  const moves = movesOf(companyId, yearId, and(some, { sql: `+${MOVE_DATE('sm')} < ?`, params: [day] }))
-  const documents = documentsOf(moves)
-  const userSet = userSetCosts(yearId, and(some, { sql: 'said_on < ?', params: [day] }))
-  const costs = [...Map.groupBy(moves, ({ productId }) => productId)].map(
-    ([id, stored]) =>
-      [id, replay(companyId, id, { stored, userSet: userSet.get(id), documents }).cost] as const,
-  )
-  return new Map(costs)
+  moves: readonly MoveOfProduct[],
+  documents: DocumentsOfMoves,
+): CostSources[] {
+  const stored = Map.groupBy(moves, ({ productId }) => productId)
+  const entered = enteredCosts(yearId, productIds)
+  const common = { documents, decimals: bookDecimals(companyId) }
+  return productIds.map((productId) => ({
+    ...common,
+    productId,
+    stored: stored.get(productId) ?? [],
+    entered: entered.get(productId) ?? [],
+  }))
 }
 
-/** What the cost of a product follows from. The documents may include those of other products. */
-interface CostSources {
-  stored: StoredMove[]
-  userSet: UserSetCost | undefined
-  documents: ReturnType<typeof documentsOf>
-}
-
-/** Replays moves in order, up to the first one of the document `end`. */
+/**
+ * Replays moves in the order of their days, up to the first one of the document `end`. An entered cost applies to the
+ * goods that the user knew of: moves written later follow it, even if they are dated earlier.
+ */
 function replay(
-  companyId: string,
-  productId: string,
-  { stored, userSet = { cost: 0, since: 0 }, documents }: CostSources,
+  { productId, stored, entered, documents, decimals }: CostSources,
   end?: string,
 ): ComputedCost {
   const sorted = mergeCorrectedSales(inOrder(stored))
@@ -142,20 +169,23 @@ function replay(
     if (change > 0 && move.isUnsold) savedOnUnsold += change * (cost - move.unitCost)
     held += change
   }
-  const earlier = moves.filter(({ row }) => row <= userSet.since)
-  const later = moves.filter(({ row }) => row > userSet.since)
   const costOnly = (cost: number): ComputedCost => ({ cost, mispriced: [], savedOnUnsold: 0 })
-  if (end && earlier.some(({ document }) => document === end)) return costOnly(0)
-  earlier.forEach(follow)
-  savedOnUnsold += issues.savedOnUnsold(cost)
-  // The user's cost applies to later moves only. Issues from before it are not repriced.
-  issues = new IssuePrices()
-  cost = userSet.cost
-  for (const move of later) {
+  let since = 0
+  for (const { lastMove, unitCost } of entered) {
+    const earlier = moves.filter(({ row }) => row > since && row <= lastMove)
+    if (end && earlier.some(({ document }) => document === end)) return costOnly(0)
+    earlier.forEach(follow)
+    savedOnUnsold += issues.savedOnUnsold(cost)
+    // Issues from before an entered cost are not repriced.
+    issues = new IssuePrices()
+    cost = unitCost
+    since = lastMove
+  }
+  for (const move of moves) {
+    if (move.row <= since) continue
     if (end && move.document === end) return costOnly(cost)
     follow(move)
   }
-  const decimals = bookDecimals(companyId)
   return {
     cost,
     mispriced: issues.mispriced(productId, cost, (amount) => round(amount, decimals)),
@@ -273,12 +303,16 @@ export function costUnchangedSince(
   if (hasActiveBill(companyId, productId) && !hasStock()) return undefined
   return db.get<{ cost: number }>(
     `SELECT cost_price AS cost FROM product_costs own
-     WHERE own.product_id = ? AND own.fiscal_year_id = ? AND cost_price > 0 AND said_since IS NULL AND NOT EXISTS (
-       SELECT 1 FROM stock_moves later
-       WHERE later.product_id = own.product_id AND later.fiscal_year_id = own.fiscal_year_id
-         AND ${MAY_CHANGE_COST('later')} AND NOT ${hasCostRule('later.reference_type', 'correction')}
-         AND later.move_date >= ?
-         AND (later.move_date > ? OR later.rowid > IFNULL((SELECT rowid FROM stock_moves WHERE id = ?), 0)))`,
+     WHERE own.product_id = ? AND own.fiscal_year_id = ? AND cost_price > 0
+       AND NOT EXISTS (
+         SELECT 1 FROM entered_costs entered
+         WHERE entered.product_id = own.product_id AND entered.fiscal_year_id = own.fiscal_year_id)
+       AND NOT EXISTS (
+         SELECT 1 FROM stock_moves later
+         WHERE later.product_id = own.product_id AND later.fiscal_year_id = own.fiscal_year_id
+           AND ${MAY_CHANGE_COST('later')} AND NOT ${hasCostRule('later.reference_type', 'correction')}
+           AND later.move_date >= ?
+           AND (later.move_date > ? OR later.rowid > IFNULL((SELECT rowid FROM stock_moves WHERE id = ?), 0)))`,
     productId,
     yearId,
     day,
@@ -287,36 +321,40 @@ export function costUnchangedSince(
   )?.cost
 }
 
-/** The cost that a user has entered last, and the latest row of `stock_moves` at that time. */
-interface UserSetCost {
-  cost: number
-  since: number
+/** A cost that a user has entered. `lastMove` is the latest row of `stock_moves` at that time. */
+interface EnteredCost {
+  day: string
+  lastMove: number
+  unitCost: number
 }
 
-/** By product id, for the products that meet a condition. */
-function userSetCosts(
+/** The costs that users have entered in a fiscal year, in order, by product id. */
+function enteredCosts(
   yearId: string | undefined,
-  { sql, params }: SqlClause,
-): ReadonlyMap<string, UserSetCost> {
-  const costs = db.all<UserSetCost & { id: string }>(
-    `SELECT product_id AS id, said_cost AS cost, said_since AS since FROM product_costs
-     WHERE ${sql} AND fiscal_year_id = ? AND said_since IS NOT NULL`,
+  productIds: readonly string[],
+): ReadonlyMap<string, EnteredCost[]> {
+  const { sql, params } = inList('product_id', productIds)
+  const costs = db.all<EnteredCost & { productId: string }>(
+    `SELECT product_id AS productId, day, last_move AS lastMove, unit_cost AS unitCost FROM entered_costs
+     WHERE ${sql} AND fiscal_year_id = ? ORDER BY last_move, day`,
     ...params,
     yearId,
   )
-  return new Map(costs.map((cost) => [cost.id, cost]))
+  return Map.groupBy(costs, ({ productId }) => productId)
 }
 
 const STORED_MOVE = `id, ${MOVE_DATE('sm')} AS day, ${ORDER_IN_DAY('sm')} AS place, rowid AS row,
   reference_type AS kind, reference_id AS document, IIF(type = 'TRANSFER', 0, stock_change) AS change,
   unit_cost AS unitCost, undoes, is_cost_said AS isSaid`
 
+type MoveOfProduct = StoredMove & { productId: string }
+
 const movesOf = (
   companyId: string,
   yearId: string | undefined,
   { sql, params }: SqlClause,
-): (StoredMove & { productId: string })[] =>
-  db.all(
+): MoveOfProduct[] =>
+  db.all<MoveOfProduct>(
     `SELECT product_id AS productId, ${STORED_MOVE} FROM stock_moves sm
      WHERE company_id = ? AND ${sql} AND fiscal_year_id IS ? AND type <> 'TRANSFER'`,
     companyId,
@@ -340,7 +378,8 @@ function mergeCorrectedSales(moves: StoredMove[]): StoredMove[] {
   const corrected = new Set(moves.filter(isCorrection).map(({ document }) => document))
   if (corrected.size === 0) return moves
   const known = new Map<string, StoredMove>()
-  return moves.filter((move) => {
+  const copies = moves.map((move) => ({ ...move }))
+  return copies.filter((move) => {
     if (!corrected.has(move.document) || costRuleOf(move.kind) === 'reversal') return true
     const place = `${move.document} ${move.day}`
     const first = known.get(place)
@@ -358,8 +397,10 @@ interface DocumentOfMoves {
   undone: string | null
 }
 
+type DocumentsOfMoves = ReadonlyMap<string | null, DocumentOfMoves>
+
 /** Reads the documents behind some moves, for the kinds in which the cost of goods depends on the document. */
-function documentsOf(moves: readonly StoredMove[]): ReadonlyMap<string | null, DocumentOfMoves> {
+function documentsOf(moves: readonly StoredMove[]): DocumentsOfMoves {
   const documents = [...Map.groupBy(moves, ({ kind }) => kind)].flatMap(([type, ofType]) => {
     const { table, costRule, undoes } = kindOfMove(type) ?? {}
     if (!costRule && !undoes) return []
@@ -376,20 +417,16 @@ function documentsOf(moves: readonly StoredMove[]): ReadonlyMap<string | null, D
  * The same for all moves of a year. A return of goods from another year's purchase reverses nothing here, so it can be
  * reversed itself like any other document.
  */
-function documentsInYear(
-  moves: readonly StoredMove[],
-  documents: ReturnType<typeof documentsOf>,
-): ReturnType<typeof documentsOf> {
+function documentsInYear(moves: readonly StoredMove[], documents: DocumentsOfMoves): DocumentsOfMoves {
+  // The rules for sales and purchases do not depend on the document.
+  if (documents.size === 0) return documents
   const inYear = new Set(moves.map(({ document }) => document))
   const own = [...inYear].flatMap((id) => documents.get(id) ?? [])
   return new Map(own.map((one) => [one.id, inYear.has(one.undone) ? one : { ...one, undone: null }]))
 }
 
 /** Determines for each move whether it changes the average cost and what it reverses. */
-function withCostRules(
-  moves: readonly StoredMove[],
-  documents: ReturnType<typeof documentsOf>,
-): CostedMove[] {
+function withCostRules(moves: readonly StoredMove[], documents: DocumentsOfMoves): CostedMove[] {
   return moves.map((move) => {
     const { id, day, row, document, change } = move
     const known = documents.get(document)
@@ -429,6 +466,7 @@ function remainingShares(moves: readonly CostedMove[]): ReadonlyMap<string | nul
     to.set(id, (to.get(id) ?? 0) + change)
   const back = new Map<string | null, number>()
   for (const { undone, change } of moves) if (undone) add(back, undone, change)
+  if (back.size === 0) return back
   const moved = new Map<string | null, number>()
   for (const { undone, document, change } of moves)
     if (!undone && back.has(document)) add(moved, document, change)

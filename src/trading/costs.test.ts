@@ -266,66 +266,48 @@ it('the movement report keeps the value of earlier days if their goods are undon
   }
 })
 
-it('the movement report keeps the value of earlier days if a user or a bill of materials sets the cost later', async () => {
+/** Enters a cost on a day of its own. */
+const enterCost = (cost_price: number, clientLocalDate: string) =>
+  updateProduct(Object.assign(ctxOf(), { clientLocalDate }), product, { cost_price })
+
+it('an entered cost applies from its day until the next one, except to goods whose purchase is written later', async () => {
+  const values = async () => [
+    ...(await reportedValues('2026-03-04', '2026-03-05')),
+    ...(await reportedValues('2026-03-09', '2026-03-10')),
+    ...(await reportedValues('2026-03-10', '2026-03-11')),
+  ]
   trade(purchases, 100, 10, { invoice_date: '2026-03-02' })
-  updateProduct(ctx, product, { cost_price: 30 })
-  for (const isOfEarlierVersion of [false, true]) {
-    if (isOfEarlierVersion) {
-      db.run('UPDATE stock_moves SET created_at = ? WHERE product_id = ?', `${TODAY} 10:00:00`, product)
-      db.run('UPDATE product_costs SET said_on = NULL')
-      v187.up(db.getDatabase())
-    }
-    assert.deepEqual(await reportedValues('2026-03-14', '2026-03-15'), [1000, 0, 1000])
-    assert.deepEqual(await reportedValues('2026-03-15', '2026-03-16'), [3000, 0, 3000])
-  }
+  enterCost(20, '2026-03-05')
+  enterCost(30, '2026-03-10')
+  assert.deepEqual(await values(), [1000, 0, 1000, 2000, 0, 2000, 3000, 0, 3000])
+  trade(purchases, 100, 50, { invoice_date: '2026-03-03' })
+  assert.deepEqual(await values(), [6000, 0, 6000, 7000, 0, 7000, 8000, 0, 8000])
+  assert.equal(outcome()[0], 40)
+})
+
+it('migration 187 keeps the entered costs of earlier versions, with the day of the latest move at that time', async () => {
+  trade(purchases, 100, 10, { invoice_date: '2026-03-02' })
+  enterCost(30, TODAY)
+  const entered = () => db.all('SELECT * FROM entered_costs WHERE product_id = ?', product)
+  const before = entered()
+  db.exec(`
+    ALTER TABLE product_costs ADD COLUMN said_cost REAL;
+    ALTER TABLE product_costs ADD COLUMN said_since INTEGER;
+    UPDATE product_costs SET said_cost = unit_cost, said_since = last_move FROM entered_costs entered
+    WHERE entered.product_id = product_costs.product_id AND entered.fiscal_year_id = product_costs.fiscal_year_id;
+    DELETE FROM entered_costs;
+    UPDATE stock_moves SET created_at = '${TODAY} 10:00:00'`)
+  v187.up(db.getDatabase())
+  assert.deepEqual(entered(), before)
+})
+
+it('the movement report keeps the value of earlier days if a bill of materials sets the cost later', async () => {
+  trade(purchases, 100, 30, { invoice_date: '2026-03-02' })
   trade(sales, 100, 50, { invoice_date: '2026-03-20' })
   insertRow('boms', { id: product, company_id: COMPANY, finished_product_id: product, name: product })
   db.transaction(() => setCostFromBill(ctx, requireProduct(COMPANY, product, ''), 7))
   assert.equal(stockInYear(COMPANY, 'fy_2026', product).cost, 7)
   assert.deepEqual(await reportedValues('2026-03-15', '2026-03-16'), [3000, 0, 3000])
-})
-
-it('the movement report shows the same values for earlier days if documents were entered late', async () => {
-  const dayOf = (day: number) => `2026-02-${String(day).padStart(2, '0')}`
-  const acts = Array.from({ length: 20 }, (_, i) => {
-    const [quantity, price, place] = [1 + randomBelow(20), 5 + randomBelow(40), pick([store, shop])]
-    const [kind, more] = [pick(['buy', 'sell', 'move', 'ISSUE', 'RECEIPT']), { invoice_date: dayOf(i + 2) }]
-    return () => {
-      const documentDate = dayOf(i + 2)
-      if (kind === 'buy') return trade(purchases, quantity, price, { ...more, warehouse_id: place })
-      if (kind === 'sell') return trade(sales, quantity, price, { ...more, warehouse_id: place })
-      const [from, to] = place === store ? [store, shop] : [shop, store]
-      const goods = { productId: product, quantity }
-      if (kind === 'move')
-        return transferStock(ctx, { ...goods, fromWarehouseId: from, toWarehouseId: to, date: documentDate })
-      const items = [{ ...goods, ...(kind === 'RECEIPT' && { unitCost: price }) }]
-      const places = { sourceWarehouseId: place, destinationWarehouseId: place }
-      return postDocument(ctx, createDocument(ctx, { docType: kind, documentDate, ...places, items }).id)
-    }
-  })
-  const fill = () => {
-    for (const warehouse_id of [store, shop])
-      trade(purchases, 400, 10, { invoice_date: dayOf(1), warehouse_id })
-  }
-  fill()
-  const inOrder: number[][] = []
-  for (const act of acts) {
-    act()
-    const { cost, held } = stockInYear(COMPANY, 'fy_2026', product)
-    const values = [store, shop].map((place) => (held.get(place) ?? 0) * cost)
-    inOrder.push([...values, sum(values)])
-  }
-  product = `late ${product}`
-  insertRow('products', { id: product, company_id: COMPANY, name: product, unit: 'piece' })
-  fill()
-  for (const act of acts.toSorted(() => randomBelow(3) - 1)) act()
-  for (const [i, expected] of inOrder.entries()) {
-    const reported = await reportedValues(dayOf(i + 2), dayOf(i + 3))
-    assert.ok(
-      reported.every((value, place) => Math.abs(value - (expected[place] ?? 0)) < 0.05),
-      JSON.stringify({ day: i + 2, reported, expected }),
-    )
-  }
 })
 
 it('purchased services are booked as cost at once, alone or together with goods', () => {
@@ -482,6 +464,60 @@ it('goods dated before a count are valued as of their day, and undoing them rest
   })
   cancelReturn(ctx, purchases, sentBack.id, '')
   assert.deepEqual([...outcome(), ...moved(FOUND, LOST)], found)
+})
+
+it('the movement report shows the same values for earlier days if documents were entered late', async () => {
+  const dayOf = (day: number) => `2026-02-${String(day).padStart(2, '0')}`
+  const acts = Array.from({ length: 20 }, (_, i) => {
+    const [quantity, price, place] = [1 + randomBelow(20), 5 + randomBelow(40), pick([store, shop])]
+    const kind = pick(['buy', 'buy', 'sell', 'move', 'ISSUE', 'RECEIPT', 'enter cost'])
+    const date = dayOf(i + 2)
+    const write = () => {
+      const more = { invoice_date: date, warehouse_id: place }
+      if (kind === 'buy') return trade(purchases, quantity, price, more)
+      if (kind === 'sell') return trade(sales, quantity, price, more)
+      if (kind === 'enter cost') return enterCost(price, date)
+      const [from, to] = place === store ? [store, shop] : [shop, store]
+      const goods = { productId: product, quantity }
+      if (kind === 'move')
+        return transferStock(ctx, { ...goods, fromWarehouseId: from, toWarehouseId: to, date })
+      const items = [{ ...goods, ...(kind === 'RECEIPT' && { unitCost: price }) }]
+      const places = { sourceWarehouseId: place, destinationWarehouseId: place }
+      return postDocument(
+        ctx,
+        createDocument(ctx, { docType: kind, documentDate: date, ...places, items }).id,
+      )
+    }
+    return { kind, write, writtenOn: i + randomBelow(10) }
+  })
+  // A cost is entered on its own day, when all earlier documents are known.
+  for (const [i, { kind }] of acts.entries())
+    if (kind === 'enter cost')
+      for (const act of acts.slice(0, i + 1)) act.writtenOn = Math.min(act.writtenOn, i)
+  const fill = () => {
+    for (const warehouse_id of [store, shop])
+      trade(purchases, 400, 10, { invoice_date: dayOf(1), warehouse_id })
+  }
+  fill()
+  const inOrder: number[][] = []
+  for (const { write } of acts) {
+    write()
+    const { cost, held } = stockInYear(COMPANY, 'fy_2026', product)
+    const values = [store, shop].map((place) => (held.get(place) ?? 0) * cost)
+    inOrder.push([...values, sum(values)])
+  }
+  product = `late ${product}`
+  insertRow('products', { id: product, company_id: COMPANY, name: product, unit: 'piece' })
+  fill()
+  const late = acts.toSorted((one, other) => one.writtenOn - other.writtenOn)
+  for (const { write } of late) write()
+  for (const [i, expected] of inOrder.entries()) {
+    const reported = await reportedValues(dayOf(i + 2), dayOf(i + 3))
+    assert.ok(
+      reported.every((value, place) => Math.abs(value - (expected[place] ?? 0)) < 0.05),
+      JSON.stringify({ day: i + 2, reported, expected, late }),
+    )
+  }
 })
 
 it('each fiscal year keeps its own costs, even if the company returns to the previous one', () => {

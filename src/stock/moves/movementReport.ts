@@ -35,7 +35,7 @@ import {
   upTo,
   warehouseText,
 } from './history.ts'
-import { costsBefore } from './pastCosts.ts'
+import { costsOnDays } from './pastCosts.ts'
 import { reconcile, type Scope, valuationOf, valueAtCosts } from './reconciliation.ts'
 
 /** Days are `YYYY-MM-DD`, and both ends of the range are included. */
@@ -160,10 +160,13 @@ export async function getWarehouseMovementReport(companyId: string, filters: Mov
     return isListed(entry) ? [reportRow(entry, decimals)] : []
   })
   // A purchase for one warehouse changes the value of the goods in all, so values are not the sum of the moves.
-  const valueOn = (day: string | undefined) => (year && day ? valueBefore(scope, year, day) : undefined)
-  const opening_value = (await valueOn(dateFrom)) ?? opening?.running_value ?? 0
-  const closing_value =
-    (await valueOn(dateTo && addDays(dateTo, 1))) ?? Math.max(0, closing?.running_value ?? 0)
+  const [opening_value = 0, closing_value = 0] =
+    year && storedOpening && dateTo
+      ? await valuesOn(scope, year, [
+          { day: start, goods: storedOpening.goods },
+          stockOn(scope, year, addDays(dateTo, 1)),
+        ])
+      : [opening?.running_value, Math.max(0, closing?.running_value ?? 0)]
 
   return {
     companyId,
@@ -254,13 +257,30 @@ export const reportedMoves = (companyId: string, filters: MovementFilters = {}):
 
 const isListed = (entry: Entry): entry is Entry<MoveWithNames> => entry.move.id !== undefined
 
-/** The value of the stock at the beginning of a day, at the costs of that time. */
-async function valueBefore(scope: Scope, year: FiscalYear, day: string): Promise<number> {
-  const { companyId, warehouse, productId } = scope
-  const goods = balancesBefore(companyId, day, year, { productId, warehouseId: warehouse?.id })
-  const held = goods.filter(({ quantity }) => quantity !== 0)
-  const productIds = [...new Set(held.map(({ product_id }) => product_id))]
-  return valueAtCosts(scope, held, await costsBefore(companyId, year, day, productIds)).valuation
+interface StockOnDay {
+  day: string
+  goods: readonly StockQuantity[]
+}
+
+/** The stock at the beginning of a day. */
+function stockOn({ companyId, warehouse, productId }: Scope, year: FiscalYear, day: string) {
+  return { day, goods: balancesBefore(companyId, day, year, { productId, warehouseId: warehouse?.id }) }
+}
+
+/** The value of the stock at the beginning of each day, at the costs of that time. */
+async function valuesOn(scope: Scope, year: FiscalYear, stock: readonly StockOnDay[]): Promise<number[]> {
+  const held = stock.map(({ day, goods }) => ({ day, goods: goods.filter(({ quantity }) => quantity !== 0) }))
+  const costs = costsOf(
+    year,
+    held.flatMap(({ goods }) => goods),
+  )
+  const pastCosts = await costsOnDays(
+    year,
+    held.map(({ day, goods }) => ({ day, productIds: goods.map(({ product_id }) => product_id) })),
+  )
+  return held.map(
+    ({ goods }, i) => valueAtCosts(scope, goods, new Map([...costs, ...(pastCosts[i] ?? [])])).valuation,
+  )
 }
 
 /** The balance before the first entry. */
@@ -271,8 +291,8 @@ interface Opening extends Balance {
 const NOTHING: Opening = { goods: [], running_quantity: 0, running_value: 0 }
 
 function openingOf(scope: Scope, year: FiscalYear, day: string): Opening {
-  const { companyId, warehouse, productId, decimals } = scope
-  const goods = balancesBefore(companyId, day, year, { productId, warehouseId: warehouse?.id })
+  const { decimals } = scope
+  const { goods } = stockOn(scope, year, day)
   const costs = costsOf(
     year,
     goods.filter(({ uncosted }) => uncosted !== 0),
