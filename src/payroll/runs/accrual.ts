@@ -80,7 +80,10 @@ export function payableAccount(companyId: string, employeeId: string): Account {
   return account
 }
 
-/** A run does not balance if an employee owes more than the pay, so the refusal names these employees. */
+/**
+ * A run does not balance if an employee owes more than the pay, for example the taxes of a month without work.
+ * The refusal names these employees and what to do.
+ */
 function assertBalanced(lines: readonly NewLine[], records: readonly NamedRecord[], decimals: number): void {
   const sumOf = (side: 'debit' | 'credit') =>
     round(
@@ -92,7 +95,10 @@ function assertBalanced(lines: readonly NewLine[], records: readonly NamedRecord
   if (debits === credits) return
   const owing = records
     .filter(({ net_salary }) => net_salary < 0)
-    .map(({ employee_name, net_salary }) => ` ${employee_name}: صافي الراتب سالب (${net_salary}).`)
+    .map(
+      ({ employee_name, net_salary }) =>
+        ` ${employee_name}: صافي الراتب سالب (${net_salary})، ويلزم تصحيحه بتسوية على راتبه.`,
+    )
   throw new Refusal(
     `عدم توازن القيد المحاسبي لمسير الرواتب: المدين (${debits}) لا يتطابق مع الدائن (${credits}).${owing.join('')}`,
   )

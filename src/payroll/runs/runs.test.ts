@@ -550,7 +550,7 @@ describe('a payroll run', () => {
     adjustPayrollRecord(ctx, items[0]?.id ?? '', change)
     refused(
       () => approvePayrollRun(ctx, id, {}),
-      'عدم توازن القيد المحاسبي لمسير الرواتب: المدين (10500) لا يتطابق مع الدائن (10600). منى سلفيا: صافي الراتب سالب (-100).',
+      'عدم توازن القيد المحاسبي لمسير الرواتب: المدين (10500) لا يتطابق مع الدائن (10600). منى سلفيا: صافي الراتب سالب (-100)، ويلزم تصحيحه بتسوية على راتبه.',
     )
     const again = recalculatePayrollRun(ctx, id)
     assert.deepEqual(
