@@ -20,6 +20,7 @@ const ctx = ctxOf()
 generateFiscalYearPeriods(ctx, 'fy_2026')
 const party = { company_id: COMPANY, code: 'P-1' }
 insertRow('customers', { id: 'customer', ...party, name: 'شركة الأمل' })
+insertRow('customers', { id: 'customer in credit', ...party, code: 'P-2', name: 'متجر النور' })
 insertRow('suppliers', { id: 'supplier', ...party, name: 'مصنع الدلتا' })
 const [wages, capital] = ['321000', '211000'].map((code) => getAccountByCode(COMPANY, code))
 /** Only wages and capital reach millions, so that a test finds them in every answer. */
@@ -152,16 +153,28 @@ it('a user who may only see reports chooses their year, period and warehouse', a
   )
 })
 
-it('a user who only writes invoices chooses from lists without costs and balances', async () => {
+it('a user who only writes invoices chooses from lists without costs and balances of accounts', async () => {
+  createPayment(ctx, { type: 'CUSTOMER_RECEIPT', party_id: 'customer in credit', amount: 30 })
   const page = await openAs('sales.invoice.', '#/sales')
   await page.locator('.workspace-actions [data-act-click*=openCreateSalesInvoiceModal]').click()
-  await page.locator('#sinv-cust').fill('الأمل')
-  await page.getByRole('option', { name: 'شركة الأمل' }).click()
+  await page.locator('#sinv-cust').fill('متجر النور')
+  await page.getByRole('option', { name: 'متجر النور' }).click()
   await page.locator('#sinv-product-search').fill(SALT)
-  await page.getByRole('listbox').getByRole('option').first().waitFor()
+  await page.getByRole('listbox').getByRole('option').first().click()
+  await page.locator('.invoice-lines [name=rate]').fill('100')
+  await button(page, 'كامل المبلغ').click()
+  // 114 with tax, less what the customer has paid in advance.
+  await waitForValue(() => page.locator('#paid_amount').inputValue(), '84.00')
   for (const list of ['customers', 'products', 'accounts/payment-eligible']) {
     const { data } = await api<object[]>('GET', `tenant/${list}`, undefined, 'only sales.invoice.')
     assert.ok(data.length > 0)
-    assert.doesNotMatch(JSON.stringify(data), /"\w*(cost|balance|owed)/)
+    assert.doesNotMatch(JSON.stringify(data), /"\w*(cost|balance|credit_limit)/)
+  }
+})
+
+it('a user who writes purchases or bills of materials gets the costs that the form proposes', async () => {
+  for (const permission of ['purchasing.invoice.create', 'manufacturing.bom.create']) {
+    const { data } = await api<object[]>('GET', 'tenant/products', undefined, addUser(permission))
+    assert.match(JSON.stringify(data), /"cost_price":2,/)
   }
 })

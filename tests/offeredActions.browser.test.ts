@@ -80,6 +80,11 @@ const SPECIALISTS = [
   ...[...KINDS].filter(opensScreen).map((kind) => addRole(kind, ({ id }) => id.startsWith(kind))),
   addRole('no screen', ({ id }) => !opensScreen(kindOf(id))),
 ]
+/** Writes everything, but does not see the records with which some forms begin. */
+const WRITER = addRole(
+  'writer',
+  ({ id }) => !/^(accounting\.(account|journal)|(sales|purchasing)\.invoice)\.view$/.test(id),
+)
 const VIEWER = addRole('viewer', ({ action }) => action === 'view')
 /** Writes documents, but may neither post them nor add products. */
 const DRAFTER = addRole(
@@ -276,6 +281,19 @@ it('offers only to save a draft to a user who may not post', async () => {
       )
       await walker.returnToTab()
     }
+  }
+})
+
+it('offers no returns to a user who cannot see invoices, and no merging of accounts without the accounts', async () => {
+  await changeRole(WRITER)
+  for (const [screen, offered, hidden] of [
+    ['#/sales', 'openCreateSalesInvoiceModal', 'openCreateSalesReturnModal'],
+    ['#/purchasing', 'openCreatePurchaseInvoiceModal', 'openCreatePurchaseReturnModal'],
+    ['#/accounting', 'openAddJournalEntryModal', 'openMergeAccountsModal'],
+  ] as const) {
+    await walker.open(screen)
+    const count = (call: string) => page.locator(`${SCREEN} [data-act-click*=${call}]`).count()
+    assert.deepEqual([screen, (await count(offered)) > 0, await count(hidden)], [screen, true, 0])
   }
 })
 

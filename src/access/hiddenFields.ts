@@ -15,14 +15,18 @@ export function hideFields<Row extends object>(
   )
 }
 
-/** Rights to screens that show what goods cost. */
+/** Rights to screens that show what goods cost, and to forms that propose or add up costs. */
 const COST_KEYS: readonly PermissionKey[] = [
   'inventory.product.view',
   'inventory.warehouse.view',
   'inventory.receipt.view',
   'inventory.transfer.view',
   'purchasing.invoice.view',
+  'purchasing.invoice.create',
+  'purchasing.invoice.edit',
   'manufacturing.bom.view',
+  'manufacturing.bom.create',
+  'manufacturing.bom.edit',
 ]
 
 /** Leaves out costs unless another screen shows them to the user anyway. */

@@ -1,5 +1,6 @@
 import { numberOrZero } from '../../core/numbers.ts'
 import { textOf } from '../../core/text.ts'
+import type { PermissionKey } from '../db/permissionCatalogue.ts'
 import type { Row } from '../db/sql.ts'
 import { isForeignSupplierType } from '../ledger/chart/guaranteed.ts'
 import type { PartnerBalances } from '../ledger/fiscal/maps.ts'
@@ -45,6 +46,8 @@ export interface PartyKind {
   entityType: 'Customer' | 'Supplier'
   module: 'SALES' | 'PURCHASING'
   permission: 'sales.customer' | 'purchasing.supplier'
+  /** Rights to records that show the balance of their party. Payment forms propose an amount by it. */
+  balanceKeys: readonly PermissionKey[]
   idPrefix: string
   codePrefix: string
   /** Prefixes of the columns that refer to ledger accounts. */
@@ -82,6 +85,12 @@ export const CUSTOMERS: PartyKind = {
   entityType: 'Customer',
   module: 'SALES',
   permission: 'sales.customer',
+  balanceKeys: [
+    'sales.customer.view',
+    'sales.invoice.view',
+    'sales.collection.view',
+    'accounting.journal.view',
+  ],
   idPrefix: 'cust_',
   codePrefix: 'CUST-',
   accounts: ['account', 'advance_account'],
@@ -115,6 +124,13 @@ export const SUPPLIERS: PartyKind = {
   entityType: 'Supplier',
   module: 'PURCHASING',
   permission: 'purchasing.supplier',
+  balanceKeys: [
+    'purchasing.supplier.view',
+    'purchasing.invoice.view',
+    'purchasing.invoice.post',
+    'purchasing.invoice.cancel',
+    'accounting.journal.view',
+  ],
   idPrefix: 'sup_',
   codePrefix: 'SUP-',
   accounts: ['account'],

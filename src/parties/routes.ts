@@ -9,21 +9,18 @@ import { createParty, deleteParty, updateParty } from './maintenance.ts'
 import { getParties, getParty } from './parties.ts'
 
 function rowsOf(kind: PartyKind): Route[] {
-  const { table, permission, texts } = kind
+  const { table, permission, balanceKeys, texts } = kind
   const view = can(`${permission}.view`)
   return [
     row(
       'GET',
       table,
       can(CHOOSING_KEYS[table]),
-      endpoint((ctx) =>
-        hideFields(
-          ctx,
-          [`${permission}.view`],
-          /balance|owed|credit_limit/,
-          getParties(ctx.companyId, kind, ctx.query.search),
-        ),
-      ),
+      endpoint((ctx) => {
+        const parties = getParties(ctx.companyId, kind, ctx.query.search)
+        const choices = hideFields(ctx, [`${permission}.view`], /balance|credit_limit/, parties)
+        return hideFields(ctx, balanceKeys, /owed/, choices)
+      }),
     ),
     row(
       'POST',

@@ -75,7 +75,7 @@ export function ensurePermission(...keys: string[]): boolean {
 
 /**
  * `erpModules` members that need any of the rights. Their buttons are hidden from other users, who would
- * otherwise fill in forms that the server refuses.
+ * otherwise fill in forms that the server refuses. Calls can be nested for members that need several rights.
  */
 export function withRight(
   key: PermissionKey | readonly PermissionKey[],
@@ -84,7 +84,8 @@ export function withRight(
   const keys = [key].flat()
   const guarded = Object.entries(members).map(([name, member]): [string, Member] => {
     const withTest: Member = (...args) => ensurePermission(...keys) && member(...args)
-    return [name, Object.assign(withTest, { isAllowed: () => hasPermission(...keys) })]
+    const isAllowed = () => hasPermission(...keys) && (member.isAllowed?.() ?? true)
+    return [name, Object.assign(withTest, { isAllowed })]
   })
   return Object.fromEntries(guarded)
 }

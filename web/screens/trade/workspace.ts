@@ -1,5 +1,4 @@
 /** The workspaces of sales and of purchasing: their invoices, returns, and customers or suppliers. */
-import type { PermissionKey } from '../../../src/db/permissionCatalogue.ts'
 import type { PaymentVoucherFields } from '../../../src/trading/invoices/payment.ts'
 import {
   badge,
@@ -11,18 +10,17 @@ import {
   type TabSpec,
   type Workspace,
 } from '../../frame/index.ts'
-import { askToConfirm, callApi, html, showToast, submitWithToast } from '../../kit/index.ts'
+import { askToConfirm, callApi, hasMember, html, showToast, submitWithToast } from '../../kit/index.ts'
 import { erpModules } from '../../shell/modules.ts'
 import { tabAfterAction } from '../../shell/router.ts'
-import { hasPermission, withRight } from '../../shell/session.ts'
+import { withRight } from '../../shell/session.ts'
 import { isCurrentFiscalYearClosed } from '../fiscal/model.ts'
 import { tradeChanged } from './changes.ts'
 import { loadInvoice } from './documents/invoice.ts'
 import { SIDES, type Side, type TradeTab } from './sides.ts'
 import { unpaidQuestion } from './unpaid.ts'
 
-interface GuardedButton extends CallButton {
-  key: PermissionKey
+interface HeadButton extends CallButton {
   /** Hidden while a closed fiscal year is shown. */
   needsOpenYear?: true
 }
@@ -32,7 +30,7 @@ interface Texts {
   subtitle: string
   closedNotice: string
   closedBadge: string
-  buttons: readonly GuardedButton[]
+  buttons: readonly HeadButton[]
   postQuestion: string
   posted: string
 }
@@ -47,7 +45,6 @@ const TEXTS: Record<Side, Texts> = {
     buttons: [
       {
         text: 'إنشاء فاتورة مبيعات',
-        key: 'sales.invoice.create',
         call: 'openCreateSalesInvoiceModal',
         isMain: true,
         needsOpenYear: true,
@@ -55,11 +52,10 @@ const TEXTS: Record<Side, Texts> = {
       {
         text: 'إنشاء فاتورة مردود مبيعات',
         icon: 'return',
-        key: 'sales.invoice.create',
         call: 'openCreateSalesReturnModal',
         needsOpenYear: true,
       },
-      { text: 'إضافة عميل جديد', key: 'sales.customer.create', call: 'openAddCustomerModal' },
+      { text: 'إضافة عميل جديد', call: 'openAddCustomerModal' },
     ],
     postQuestion:
       'ترحيل الفاتورة سيقوم بخصم المنتجات من المخزون، زيادة رصيد العميل، وإنشاء قيد مبيعات مزدوج في دفتر الأستاذ. هل تود المتابعة؟',
@@ -74,7 +70,6 @@ const TEXTS: Record<Side, Texts> = {
     buttons: [
       {
         text: 'فاتورة مشتريات جديدة',
-        key: 'purchasing.invoice.create',
         call: 'openCreatePurchaseInvoiceModal',
         isMain: true,
         needsOpenYear: true,
@@ -82,11 +77,10 @@ const TEXTS: Record<Side, Texts> = {
       {
         text: 'إنشاء فاتورة مردود مشتريات',
         icon: 'return',
-        key: 'purchasing.invoice.create',
         call: 'openCreatePurchaseReturnModal',
         needsOpenYear: true,
       },
-      { text: 'إضافة مورد جديد', key: 'purchasing.supplier.create', call: 'openAddSupplierModal' },
+      { text: 'إضافة مورد جديد', call: 'openAddSupplierModal' },
     ],
     postQuestion:
       'ترحيل الفاتورة سيقوم بزيادة رصيد المنتجات في المخزون، تسجيل استحقاق المورد، وقيد الشراء في دفتر الأستاذ. متابعة؟',
@@ -210,9 +204,7 @@ const WORKSPACES: Record<Side, Workspace> = {
 function drawTrade(side: Side, view: HTMLElement): void {
   const { title, subtitle, buttons, closedNotice, closedBadge } = TEXTS[side]
   const isClosed = isCurrentFiscalYearClosed()
-  const offered = buttons.filter(
-    ({ key, needsOpenYear }) => hasPermission(key) && !(isClosed && needsOpenYear),
-  )
+  const offered = buttons.filter(({ call, needsOpenYear }) => hasMember(call) && !(isClosed && needsOpenYear))
   drawWorkspace(view, WORKSPACES[side], 'invoices', {
     title,
     place: subtitle,

@@ -51,4 +51,8 @@ const summary = ({ existingCount, toAddCount }: MergePreview): Html =>
 const figure = (value: string, label: string): Html =>
   html`<div class="figure-card"><div class="figure-label">${label}</div><div class="figure-value">${value}</div></div>`
 
-Object.assign(erpModules, withRight('accounting.account.edit', { openMergeAccountsModal }))
+Object.assign(
+  erpModules,
+  // The dialog begins with a preview of the merged chart.
+  withRight('accounting.account.edit', withRight('accounting.account.view', { openMergeAccountsModal })),
+)

@@ -14,6 +14,7 @@ import {
   selectField,
   selectOptions,
 } from '../../../kit/index.ts'
+import { hasPermission } from '../../../shell/session.ts'
 import { rangeText } from '../../fiscal/display.ts'
 import type { AccountingMutation, AccountingTab } from '../state.ts'
 import { loadEntry, passwordField } from './entry.ts'
@@ -148,6 +149,7 @@ export const OPENING: DatedKind = {
  * only corrects the mistake.
  */
 async function reversedOpening(): Promise<EntryWithLines | undefined> {
+  if (!hasPermission('accounting.journal.view')) return undefined
   const answer = await callApi<readonly JournalEntry[]>('GET', 'tenant/opening-entries')
   const entries = answer.ok ? answer.data : []
   const [last] = entries

@@ -359,18 +359,14 @@ async function openCorrection(side: Side, id: string): Promise<void> {
 
 for (const side of ['sales', 'purchases'] as const) {
   const { returnCalls, keys } = SIDES[side]
+  const create = side === 'sales' ? 'openCreateSalesReturnModal' : 'openCreatePurchaseReturnModal'
   Object.assign(
     erpModules,
     withRight(keys.cancel, { [returnCalls.correct]: (id: string) => openCorrection(side, id) }),
+    // A return begins with a search for its invoice.
+    withRight(
+      keys.create,
+      withRight(keys.view, { [create]: (invoiceId?: string) => openReturn(side, invoiceId) }),
+    ),
   )
 }
-
-Object.assign(
-  erpModules,
-  withRight(SIDES.sales.keys.create, {
-    openCreateSalesReturnModal: (invoiceId?: string) => openReturn('sales', invoiceId),
-  }),
-  withRight(SIDES.purchases.keys.create, {
-    openCreatePurchaseReturnModal: (invoiceId?: string) => openReturn('purchases', invoiceId),
-  }),
-)
