@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { describe, it } from 'node:test'
 import { assertBooksAgree } from '../../tests/books.ts'
-import { COMPANY, ctxOf } from '../../tests/harness.ts'
+import { COMPANY, ctxOf, TODAY } from '../../tests/harness.ts'
 import { db } from '../db/connections.ts'
 import { findOwned } from '../db/owned.ts'
 import { insertRow } from '../db/rows.ts'
@@ -151,7 +151,8 @@ it('documents written into the previous year after the new one was opened are un
 
   const closed = buy(10)
   db.run('UPDATE fiscal_years SET is_closed = 1 WHERE id = ?', years[0].id)
-  voidInvoice(ctx, purchases, closed, '')
+  assert.throws(() => voidInvoice(ctx, purchases, closed, ''), { code: 'CANCELLATION_DAY' })
+  voidInvoice(ctx, purchases, closed, '', { date: TODAY })
   assert.deepEqual(found(), [
     [110, 1100],
     [70, 700],
@@ -327,6 +328,31 @@ describe('a mistake leaves no trace once it is undone', () => {
       }, 50)
       assert.deepEqual(found, held, name)
     }
+  })
+
+  it('in both years even while the company works in the previous one again', () => {
+    const { held } = outcomeOf((productId) => {
+      const undo = add(20)(productId)
+      receive(70)(productId)
+      activate('2025')
+      undo()
+      activate('2026')
+    }, 50)
+    assert.deepEqual(held, [50, 70])
+  })
+
+  it('after its month is open again, if this year has opened without it', () => {
+    const setDecember = (status: string) =>
+      db.run("UPDATE accounting_periods SET status = ? WHERE end_date = '2025-12-31'", status)
+    const { held } = outcomeOf((productId) => {
+      const undo = add(-20)(productId)
+      receive(50)(productId)
+      setDecember('CLOSED')
+      assert.throws(undo, /ألغه بتاريخ 2025-12-31 بعد إعادة فتحها، أو بتاريخ 2026-03-15 إن كان يشمله/)
+      setDecember('OPEN')
+      undo()
+    }, 50)
+    assert.deepEqual(held, [50, 50])
   })
 
   it('on the day that the user chooses if the quantities do not tell which years contain it', () => {

@@ -1,8 +1,9 @@
+import type { Ctx } from '../http/context.ts'
 import { businessDate } from '../http/dates.ts'
 import { endpoint } from '../http/endpoint.ts'
 import { can, type Guard } from '../http/guards.ts'
 import { decodedId, type Route, row } from '../http/routes.ts'
-import { cancellationDayRow } from '../ledger/fiscal/cancellationDay.ts'
+import { assertProposedDay, cancellationDayRow } from '../ledger/fiscal/cancellationDay.ts'
 import { inActiveYear } from '../ledger/fiscal/context.ts'
 import { createExpense, expenseList } from './expenses.ts'
 import { createInvoice } from './invoices/creation.ts'
@@ -43,6 +44,10 @@ function invoiceRows(side: TradeSide): Route[] {
   const view = can(`${permission}.view`)
   const search = endpoint(({ companyId, query }) => searchInvoicesForReturn(companyId, side, query))
   const list = endpoint(({ companyId, query }) => invoiceList(companyId, side, query))
+  const findUndone = (ctx: Ctx) => {
+    const invoice = findInvoice(ctx.companyId, side, decodedId(ctx))
+    return invoice && undoneInvoice(side, invoice)
+  }
   return [
     row('GET', `${path}/?`, view, (ctx) =>
       ctx.query.for_return || ctx.query.forReturn ? search(ctx) : list(ctx),
@@ -73,6 +78,7 @@ function invoiceRows(side: TradeSide): Route[] {
       can(`${permission}.cancel`),
       endpoint(
         inActiveYear((ctx) => {
+          assertProposedDay(ctx, findUndone(ctx))
           const { reason, date, voidPayment, paymentVoidDate } = ctx.body
           const isPaymentVoid = Boolean(voidPayment)
           return voidInvoice(ctx, side, decodedId(ctx), reason, { date, isPaymentVoid, paymentVoidDate })
@@ -82,10 +88,7 @@ function invoiceRows(side: TradeSide): Route[] {
         },
       ),
     ),
-    cancellationDayRow(path, can(`${permission}.cancel`), (ctx) => {
-      const invoice = findInvoice(ctx.companyId, side, decodedId(ctx))
-      return invoice && undoneInvoice(side, invoice)
-    }),
+    cancellationDayRow(path, can(`${permission}.cancel`), findUndone),
     row(
       'GET',
       `${path}/:id/(returnable-items|returnable)/?`,
@@ -121,6 +124,8 @@ function invoiceRows(side: TradeSide): Route[] {
 function returnRows(side: TradeSide): Route[] {
   const { returns, permission, word } = side
   const path = pathOf(returns)
+  const findUndone = ({ companyId, params }: Ctx) =>
+    undoneReturn(side, requireReturn(companyId, side, params.id))
   const view = can(`${permission}.view`)
   return [
     row(
@@ -151,18 +156,17 @@ function returnRows(side: TradeSide): Route[] {
       `${path}/:id/(void|cancel)/?`,
       can(`${permission}.cancel`),
       endpoint(
-        inActiveYear((ctx) =>
-          cancelReturn(ctx, side, ctx.params.id, ctx.body.reason, { date: ctx.body.date }),
-        ),
+        inActiveYear((ctx) => {
+          assertProposedDay(ctx, findUndone(ctx))
+          return cancelReturn(ctx, side, ctx.params.id, ctx.body.reason, { date: ctx.body.date })
+        }),
         {
           message: ({ journal_entry_id }) =>
             `تم إلغاء مردود ال${word}${journal_entry_id ? ' وعكس القيود والمخزون' : ''} بنجاح.`,
         },
       ),
     ),
-    cancellationDayRow(path, can(`${permission}.cancel`), ({ companyId, params }) =>
-      undoneReturn(side, requireReturn(companyId, side, params.id)),
-    ),
+    cancellationDayRow(path, can(`${permission}.cancel`), findUndone),
     row(
       'POST',
       `${path}/:id/replace/?`,

@@ -8,7 +8,7 @@ import { type Route, row } from '../../http/routes.ts'
 import { hasOpeningEntry } from '../journal/queries.ts'
 import { type FiscalYear, fiscalYears, getEffectiveFiscalYear, inActiveYear } from './context.ts'
 import { nearestDayInYears } from './missingYear.ts'
-import { isBroughtForward } from './openingFigures.ts'
+import { isBroughtForward, isStockOpened } from './openingFigures.ts'
 import { periodsOfYear } from './periods.ts'
 import { assertOpenFor, type GateKind, isOpenFor } from './postingGate.ts'
 import { contains } from './ranges.ts'
@@ -76,12 +76,19 @@ const isOpenedBetween = ({ company_id, end_date }: FiscalYear, day: string): boo
 export function defaultCancellationDay(ctx: Ctx, documentDate: string, gate?: GateKind): string {
   const { companyId, clientLocalDate: today } = ctx
   const year = getEffectiveFiscalYear(companyId)
-  const last =
-    year && contains(year, documentDate) && year.end_date < today
-      ? year.end_date
-      : nearestDayInYears(companyId, today)
-  const day = documentDate > last ? documentDate : last
-  if (gate && day !== today) assertOpenFor(ctx, gate, day)
+  return year && contains(year, documentDate) && year.end_date < today
+    ? dayNotBefore(ctx, documentDate, year.end_date, gate)
+    : currentDay(ctx, documentDate, gate)
+}
+
+/** Today, or the nearest day of an existing year. */
+const currentDay = (ctx: Ctx, documentDate: string, gate?: GateKind): string =>
+  dayNotBefore(ctx, documentDate, nearestDayInYears(ctx.companyId, ctx.clientLocalDate), gate)
+
+/** The given day, or that of the document if it is later. Unless it is today, it must be open for the `gate`. */
+function dayNotBefore(ctx: Ctx, documentDate: string, earliest: string, gate?: GateKind): string {
+  const day = documentDate > earliest ? documentDate : earliest
+  if (gate && day !== ctx.clientLocalDate) assertOpenFor(ctx, gate, day)
   ctx.writtenDays.add(day)
   return day
 }
@@ -90,7 +97,7 @@ export function defaultCancellationDay(ctx: Ctx, documentDate: string, gate?: Ga
  * The date on which a document or entry is cancelled, considering later years and replacements.
  *
  * A document of an earlier year is cancelled in that year, if the year allows it and no later opening
- * balances contain the document.
+ * balances contain the document. If they don't contain its goods and the year is closed, the user has to decide.
  *
  * A replaced document is cancelled on its own date, so that no month contains it any more. If a closed month
  * or a stocktaking already includes it, the cancellation is dated later: on the date of the replacement if
@@ -103,7 +110,7 @@ function defaultDay(
   const { companyId, clientLocalDate: today } = ctx
   const own = fiscalYears(companyId).find((year) => contains(year, date))
   const isOpen = (day: string) => own && isOpenFor(ctx, gate ?? 'ENTRY_REVERSAL', day, own)
-  const isEarlier = own && isOfEarlierYear(ctx, own)
+  const isEarlier = own && isOfEarlierYear(ctx, own, id)
   const isReplacedInYear = own && replacedOn && contains(own, replacedOn)
   const isInNextYear = () => own && isInLaterYear(ctx, own, { id, chosenDay, replacedOn })
   if (own && replacedOn) {
@@ -122,13 +129,37 @@ function defaultDay(
     return own.end_date
   }
   const isInBalances = isMoney && own && !isOpenedBetween(own, today)
-  return isEarlier && !isInBalances && isOpen(own.end_date) && !isInNextYear()
-    ? own.end_date
-    : defaultCancellationDay(ctx, date, gate)
+  if (isEarlier && !isInBalances) {
+    if (isOpen(own.end_date)) {
+      if (!isInNextYear()) return own.end_date
+    } else if (isStockOpened(own, id) && !isInNextYear()) {
+      const answer = businessDate(chosenDay)
+      if (!answer || answer <= own.end_date) throw closedRefusal(ctx, own)
+    }
+    return currentDay(ctx, date, gate)
+  }
+  return defaultCancellationDay(ctx, date, gate)
 }
 
-const isOfEarlierYear = ({ companyId, clientLocalDate }: Ctx, { id, end_date }: FiscalYear): boolean =>
-  end_date < clientLocalDate && id !== getEffectiveFiscalYear(companyId)?.id
+/** For a document whose own month or year is closed, and whose goods the next year has opened without. */
+const closedRefusal = (ctx: Ctx, { end_date }: FiscalYear): Refusal =>
+  new Refusal(
+    `لا يشمل مخزون السنة التالية هذا المستند، وفترته المحاسبية مغلقة. ألغه بتاريخ ${end_date} بعد إعادة فتحها، أو بتاريخ ${nearestDayInYears(ctx.companyId, ctx.clientLocalDate)} إن كان يشمله.`,
+    { code: 'CANCELLATION_DAY' },
+  )
+
+/**
+ * Whether the document's year has ended and a later one has begun. A company that works in an ended year may already have
+ * opened the next one: late sales can only be entered while their year is active.
+ */
+function isOfEarlierYear(
+  { companyId, clientLocalDate: today }: Ctx,
+  own: FiscalYear,
+  documentId: string,
+): boolean {
+  const isActive = own.id === getEffectiveFiscalYear(companyId)?.id
+  return own.end_date < today && (!isActive || isOpenedBetween(own, today) || isStockOpened(own, documentId))
+}
 
 /** Whether a later year contains the document. If the program can't know, the user has to choose the day. */
 function isInLaterYear(
@@ -148,6 +179,20 @@ function isInLaterYear(
   )
 }
 
+/**
+ * Refuses if the dialog has shown another default day (`proposed_date`) than the one that applies now, because a
+ * colleague has entered opening balances meanwhile, for example.
+ */
+export function assertProposedDay(ctx: Ctx, undone: UndoneDocument | undefined): void {
+  const proposed = businessDate(ctx.body.proposed_date)
+  const day = undone && proposed && cancellationDay(ctx, undone)
+  if (day && day !== proposed)
+    throw new Refusal(
+      `تغيّر تاريخ الإلغاء الصحيح بعد أن فتحت هذه النافذة: أصبح ${day} بدلاً من ${proposed}. راجعه ثم أكّد من جديد.`,
+      { code: 'CANCELLATION_DAY', remedy: { day } },
+    )
+}
+
 /** What a dialog needs to know before it asks for the day on which a document is undone. */
 export interface ProposedDay {
   documentDate: string
@@ -159,7 +204,10 @@ export interface ProposedDay {
 
 function proposeDay(ctx: Ctx, undone: UndoneDocument): ProposedDay {
   const own = fiscalYears(ctx.companyId).find((year) => contains(year, undone.date))
-  const facts = { documentDate: undone.date, isOfEarlierYear: own !== undefined && isOfEarlierYear(ctx, own) }
+  const facts = {
+    documentDate: undone.date,
+    isOfEarlierYear: own !== undefined && isOfEarlierYear(ctx, own, undone.id),
+  }
   try {
     const day = cancellationDay(ctx, undone)
     // The dialogs of vouchers and entries send the shown day back as the chosen one.

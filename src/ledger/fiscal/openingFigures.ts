@@ -123,6 +123,20 @@ function isOpenedWith(
   return isHere(opening) ? areContained([...sharesReceived(here), ...together]) : together[0] === 1
 }
 
+/** The products of a document that the next year has already received, with what the document has changed. */
+function openedGoods({ company_id, id, end_date }: FiscalYear, documentId: string) {
+  const next = fiscalYears(company_id).findLast(({ start_date }) => start_date > end_date)
+  if (!next) return []
+  const changes = db.all<Change>(CHANGES_BY_DOCUMENT, company_id, id, documentId)
+  return [...Map.groupBy(changes, ({ productId }) => productId)]
+    .map(([productId, changes]) => ({ changes, receipts: db.all<Receipt>(RECEIPTS, productId, next.id) }))
+    .filter(({ receipts }) => receipts.length > 0)
+}
+
+/** Whether the next year has already received goods of the document's products. */
+export const isStockOpened = (year: FiscalYear, documentId: string): boolean =>
+  openedGoods(year, documentId).length > 0
+
 /**
  * Whether the opening balances or opening stock of a later year were entered after this document, and so already contain
  * it. Undefined if the quantities don't tell, or if only a part contains it: undoing it in one year would then leave wrong
@@ -130,15 +144,9 @@ function isOpenedWith(
  */
 export function isBroughtForward(year: FiscalYear, documentId: string): boolean | undefined {
   const { company_id, end_date } = year
-  const next = fiscalYears(company_id).findLast(({ start_date }) => start_date > end_date)
-  if (!next) return false
   const answers = new Set<boolean | undefined>()
-  const allChanges = db.all<Change>(CHANGES_BY_DOCUMENT, company_id, year.id, documentId)
-  for (const [productId, changes] of Map.groupBy(allChanges, (change) => change.productId)) {
-    const receipts = db.all<Receipt>(RECEIPTS, productId, next.id)
-    if (receipts.length > 0)
-      for (const change of changes) answers.add(isOpenedWith(change, changes, receipts, year))
-  }
+  for (const { changes, receipts } of openedGoods(year, documentId))
+    for (const change of changes) answers.add(isOpenedWith(change, changes, receipts, year))
   // Products that don't tell follow the others.
   const isUnclear = answers.delete(undefined)
   if (isUnclear && answers.size === 0) return undefined

@@ -40,9 +40,9 @@ function sentLine(value: unknown): NewLine {
   }
 }
 
-/** Reads the reason for a reversal: a text, or an object that can also contain the date. */
-export function sentReason(value: unknown): { reason?: string; date?: string } {
-  const { reason, date }: Sent = value && typeof value === 'object' ? { ...value } : { reason: value }
+/** Reads the reason for a reversal, which is a text or an object that can also contain the date. */
+export function sentReason({ reason: sent, date: sentDate }: Sent): { reason?: string; date?: string } {
+  const { reason, date = sentDate }: Sent = sent && typeof sent === 'object' ? { ...sent } : { reason: sent }
   return { reason: textOrUndefined(reason), date: textOrUndefined(date) }
 }
 

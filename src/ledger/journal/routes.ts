@@ -62,7 +62,7 @@ function manualEntryType({ reference_type = 'MANUAL' }: EntryData): string {
 }
 
 function reverse(ctx: Ctx) {
-  const { reason, date } = sentReason(ctx.body.reason)
+  const { reason, date } = sentReason(ctx.body)
   return reverseJournalEntry(ctx, ctx.params.id, reason, { date })
 }
 

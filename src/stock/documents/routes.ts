@@ -1,7 +1,8 @@
+import type { Ctx } from '../../http/context.ts'
 import { endpoint } from '../../http/endpoint.ts'
 import { can } from '../../http/guards.ts'
 import { type Route, row } from '../../http/routes.ts'
-import { cancellationDayRow } from '../../ledger/fiscal/cancellationDay.ts'
+import { assertProposedDay, cancellationDayRow } from '../../ledger/fiscal/cancellationDay.ts'
 import { inActiveYear } from '../../ledger/fiscal/context.ts'
 import { allowsNegativeStock } from '../negativeStock.ts'
 import { capitalAccounts } from './capitalAccount.ts'
@@ -12,6 +13,7 @@ import { reverseDocument, undoneDocument } from './reversal.ts'
 
 const view = can('inventory.warehouse.view', 'inventory.receipt.view')
 const reverse = can('inventory.receipt.post', 'inventory.receipt.edit')
+const findUndone = ({ companyId, params }: Ctx) => undoneDocument(requireDocument(companyId, params.id))
 
 export const documentRows: Route[] = [
   row(
@@ -64,13 +66,14 @@ export const documentRows: Route[] = [
     'warehouse-documents/:id/(reverse|cancel)',
     reverse,
     endpoint(
-      inActiveYear((ctx) => reverseDocument(ctx, ctx.params.id, ctx.body.reason, { date: ctx.body.date })),
+      inActiveYear((ctx) => {
+        assertProposedDay(ctx, findUndone(ctx))
+        return reverseDocument(ctx, ctx.params.id, ctx.body.reason, { date: ctx.body.date })
+      }),
       { message: 'تم عكس السند المخزني وإنشاء سند التسوية المقابل بنجاح.' },
     ),
   ),
-  cancellationDayRow('warehouse-documents', reverse, ({ companyId, params }) =>
-    undoneDocument(requireDocument(companyId, params.id)),
-  ),
+  cancellationDayRow('warehouse-documents', reverse, findUndone),
   row(
     'GET',
     'warehouse-documents/:id',

@@ -57,6 +57,15 @@ const voucher = (type: string): Way => ({
   cancel: (id, date) => [`payments/${id}/void`, { reason: 'خطأ', date }],
 })
 
+const expense = (bodyWith: (date: string) => object): Way => ({
+  path: 'expenses',
+  body: { category: 'إيجار', amount: 60 },
+  cancel: (id, date) => {
+    const entry = db.get<{ id: string }>('SELECT id FROM journal_entries WHERE reference_id = ?', id)
+    return [`journal-entries/${entry?.id}/cancel`, bodyWith(date)]
+  },
+})
+
 const WAYS: Readonly<Record<string, Way>> = {
   'a receipt': voucher('CUSTOMER_RECEIPT'),
   'a payment': voucher('SUPPLIER_PAYMENT'),
@@ -66,14 +75,8 @@ const WAYS: Readonly<Record<string, Way>> = {
     stillOwed: [100],
     cancel: (id, paymentVoidDate) => [`sales-invoices/${id}/void`, { reason: 'خطأ', paymentVoidDate }],
   },
-  'an expense': {
-    path: 'expenses',
-    body: { category: 'إيجار', amount: 60 },
-    cancel: (id, date) => {
-      const entry = db.get<{ id: string }>('SELECT id FROM journal_entries WHERE reference_id = ?', id)
-      return [`journal-entries/${entry?.id}/cancel`, { reason: { reason: 'خطأ', date } }]
-    },
-  },
+  'an expense': expense((date) => ({ reason: { reason: 'خطأ', date } })),
+  'an expense whose day is sent beside the reason': expense((date) => ({ reason: 'خطأ', date })),
 }
 
 describe('cancelled on its own day, nothing is left on any day of', () => {

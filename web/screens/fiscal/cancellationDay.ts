@@ -1,5 +1,6 @@
 /** The field for the day on which a document is undone. */
 import type { ProposedDay } from '../../../src/ledger/fiscal/cancellationDay.ts'
+import { getLocalToday } from '../../engines/index.ts'
 import {
   callApi,
   focusAndSelect,
@@ -44,28 +45,45 @@ export const cancellationDayField = (
   })
 
 /**
- * The field for documents that move goods. Those of this year are undone today, so they need no field. For earlier years,
- * people may know better than the program whether this year's opening balances contain the document.
+ * The field for documents that move goods. Those of this year are undone today, so they need no field, unless the company
+ * still works in a past year. For earlier years, people may know better than the program whether this year's opening
+ * balances contain the document.
  */
 export const goodsCancellationDayField = (proposed: ProposedDay, label: string): Html | false =>
-  (proposed.isOfEarlierYear || !proposed.day) &&
+  (proposed.isOfEarlierYear || proposed.day !== getLocalToday()) &&
   cancellationDayField(proposed, {
     label,
-    hint: (date) => `تاريخ المستند نفسه: ${date}. تاريخ اليوم يعني أن الأرصدة الافتتاحية لهذه السنة تشمله.`,
+    hint: (date) =>
+      `تاريخ المستند نفسه: ${date}.${proposed.isOfEarlierYear ? ' تاريخ اليوم يعني أن الأرصدة الافتتاحية لهذه السنة تشمله.' : ''}`,
   })
 
 /**
- * The field of the request for the day on which a corrected document is undone. Forms for corrections get it only if the
- * server can't know the day.
+ * The field for the day on which a corrected document is undone. Forms get it only if the server can't know the day, or if
+ * the proposed day no longer applies.
  */
-const CORRECTED_FIELD = 'cancellation_date'
+const ASKED_FIELD = 'cancellation_date'
 
-offerOnRefusal('CANCELLATION_DAY', (_refusal, dialog) => {
-  if (dialog.querySelector(`#${CORRECTED_FIELD}`)) return ''
+/** The values of `goodsCancellationDayField`, and of the field that a refusal has replaced it with. */
+interface DayFields {
+  date?: string
+  [ASKED_FIELD]?: string
+}
+
+/**
+ * What the request says about the day. If the user has kept the proposed one, the server chooses it again, or refuses if
+ * another one applies by now.
+ */
+export const chosenDay = ({ date, [ASKED_FIELD]: asked }: DayFields, proposed: string | undefined) =>
+  date !== undefined && date === proposed ? { proposed_date: date } : { date: asked ?? date }
+
+offerOnRefusal('CANCELLATION_DAY', ({ remedy }, dialog) => {
+  if (dialog.querySelector(`#${ASKED_FIELD}`)) return ''
+  dialog.querySelector('#date')?.closest('.field')?.remove()
   const place = document.createElement('div')
+  const { day: value } = Object(remedy) as { day?: string }
   render(
     place,
-    inputField({ id: CORRECTED_FIELD, label: 'تاريخ إلغاء المستند الخاطئ', type: 'date', required: true }),
+    inputField({ id: ASKED_FIELD, label: 'تاريخ إلغاء المستند الخاطئ', type: 'date', required: true, value }),
   )
   dialog.querySelector('.modal-body')?.prepend(place)
   focusAndSelect(place.querySelector('input'))

@@ -151,24 +151,47 @@ it('cancels a voucher, which its entry opens, and an expense of a year that is o
   await server.api('POST', 'tenant/fiscal-years/clear-viewing')
 })
 
-it('asks on which day to undo a purchase that is moved into this year, if the quantities do not tell', async () => {
-  const { id: product_id } = (await server.api<{ id: string }>('POST', 'tenant/products', { name: 'دقيق' }))
-    .data
-  const supplier_id = await add('suppliers', { name: 'المطاحن' })
+/** Buys 50 pieces of a new product in the previous year, and 20 by mistake. */
+async function buyTooMuch(name: string) {
+  const product_id = await add('products', { name })
   const buy = (invoice_date: string, quantity: number) => {
     const items = [{ product_id, quantity, unit_cost: 10 }]
-    return add('purchase-invoices', { invoice_date, supplier_id, warehouse_id, items, auto_post: true })
+    return add('purchase-invoices', { invoice_date, warehouse_id, items, auto_post: true })
   }
   await buy('2026-12-10', 50)
-  const wrong = await buy('2026-12-20', 20)
+  return { wrong: await buy('2026-12-20', 20), product_id }
+}
+
+async function receiveInNewYear(productId: string, quantity: number): Promise<void> {
   const receipt = await add('warehouse-documents', {
     docType: 'RECEIPT',
     documentDate: '2027-01-01',
     destinationWarehouseId: warehouse_id,
-    items: [{ productId: product_id, quantity: 60, unitCost: 10 }],
+    items: [{ productId, quantity, unitCost: 10 }],
   })
   await server.api('POST', `tenant/warehouse-documents/${receipt}/post`)
+}
 
+it('shows the new day if a colleague opens the stock of this year while a document is being voided', async () => {
+  const { wrong, product_id } = await buyTooMuch('سكر')
+  const page = await openScreen('purchasing')
+  await page.locator('.workspace-head').waitFor()
+  await page.evaluate((id) => void erpModules.openVoidPurchaseInvoiceModal?.(id), wrong)
+  await waitForValue(() => page.getByLabel('تاريخ إلغاء الفاتورة').inputValue(), '2026-12-31')
+  await receiveInNewYear(product_id, 70)
+  await page.locator('#reason').fill('مكررة')
+  await press(page, 'تأكيد إلغاء الفاتورة')
+  await page.locator('.form-error', { hasText: 'بدلاً من' }).waitFor()
+  assert.equal(await page.locator('.modal-body [type=date]').count(), 1)
+  await waitForValue(() => page.getByLabel('تاريخ إلغاء المستند الخاطئ').inputValue(), '2027-01-01')
+  await press(page, 'تأكيد إلغاء الفاتورة')
+  await isClosed(page)
+  assert.equal(dayOfLastReversal(), '2027-01-01')
+})
+
+it('asks on which day to undo a purchase that is moved into this year, if the quantities do not tell', async () => {
+  const { wrong, product_id } = await buyTooMuch('دقيق')
+  await receiveInNewYear(product_id, 60)
   const page = await openScreen('purchasing')
   await page.locator('.workspace-head').waitFor()
   await page.evaluate((id) => void erpModules.openEditPurchaseInvoiceModal?.(id), wrong)

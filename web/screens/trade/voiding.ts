@@ -10,7 +10,7 @@ import {
   type Success,
   textareaField,
 } from '../../kit/index.ts'
-import { cancellationDayField } from '../fiscal/cancellationDay.ts'
+import { cancellationDayField, chosenDay } from '../fiscal/cancellationDay.ts'
 
 interface Voiding {
   title: string
@@ -19,7 +19,7 @@ interface Voiding {
   choices?: Html
   /** The field for the day on which the document is undone: `date`. */
   day?: Html | false
-  /** If the user keeps this day, none is sent, and the server chooses the same. */
+  /** The proposed value of `day`, if the server knows it. */
   defaultDay?: string
   /** Attributes of the field for the reason. */
   reason: Html
@@ -35,6 +35,7 @@ interface Fields {
   txPassword: string
   voidPayment?: boolean
   date?: string
+  cancellation_date?: string
   paymentVoidDate?: string
 }
 
@@ -55,11 +56,11 @@ export async function askToVoid(voiding: Voiding): Promise<Success<unknown> | nu
       })}`,
     cancelLabel: 'تراجع',
     submit: { label: voiding.submit, busy: 'جاري الإلغاء...', danger: true },
-    onSubmit: ({ reason, date, ...more }) =>
+    onSubmit: ({ reason, date, cancellation_date, ...more }) =>
       callApi('POST', `tenant/${voiding.path}`, {
         reason: reason.trim(),
         ...more,
-        date: date === voiding.defaultDay ? undefined : date,
+        ...chosenDay({ date, cancellation_date }, voiding.defaultDay),
         asRead: voiding.asRead,
       }),
   })

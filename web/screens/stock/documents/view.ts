@@ -23,7 +23,7 @@ import {
 import { erpModules } from '../../../shell/modules.ts'
 import { tabAfterAction } from '../../../shell/router.ts'
 import { withRight } from '../../../shell/session.ts'
-import { goodsCancellationDayField, loadProposedDay } from '../../fiscal/cancellationDay.ts'
+import { chosenDay, goodsCancellationDayField, loadProposedDay } from '../../fiscal/cancellationDay.ts'
 import { type InventoryTab, stockChanged } from '../changes.ts'
 import { correctionButton, loadOpeningGoods } from '../products/opening.ts'
 import { stateOf } from '../wording.ts'
@@ -138,10 +138,17 @@ const handlePostWarehouseDoc = (id: string) =>
     failure: 'فشل ترحيل السند.',
   })
 
+interface ReversalFields {
+  reason: string
+  date?: string
+  cancellation_date?: string
+  managerPassword: string
+}
+
 async function handleReverseWarehouseDoc(id: string): Promise<void> {
   const proposed = await loadProposedDay(`warehouse-documents/${id}`)
   if (!proposed) return
-  const reversed = await reasonDialog<{ reason: string; date?: string; managerPassword: string }, unknown>({
+  const reversed = await reasonDialog<ReversalFields, unknown>({
     title: 'عكس وإلغاء سند مخزني',
     sign: 'warning',
     size: 'modal-md',
@@ -154,11 +161,10 @@ async function handleReverseWarehouseDoc(id: string): Promise<void> {
         more: html`placeholder="أدخل كلمة مرور حماية العمليات إن طُلبت..."`,
       })}`,
     submit: { label: 'تأكيد عكس السند', busy: 'جارٍ العكس...', danger: true },
-    onSubmit: ({ reason, date, managerPassword: password }) =>
+    onSubmit: ({ reason, managerPassword: password, ...days }) =>
       callApi('POST', `${PATH}/${id}/reverse`, {
         reason: reason.trim(),
-        // If the user keeps the proposed day, the server chooses the same.
-        date: date === proposed.day ? undefined : date,
+        ...chosenDay(days, proposed.day),
         txPassword: password,
         managerApproval: { password },
       }),
