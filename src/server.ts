@@ -36,6 +36,7 @@ try {
   console.log('--- Initializing VUVIDAZUR AZE Database ---')
   initDatabase()
   runSeed()
+  runStartupSteps()
 } catch (error) {
   console.error('[FATAL] The database cannot be used:', error)
   closeDatabase()
@@ -43,7 +44,6 @@ try {
   setRequestListener(server, createFailedStartListener(explainFailedStart(error)))
   await new Promise(() => {})
 }
-runStartupSteps()
 analyzeTables({ isAtRest: true })
 
 setInterval(() => runStartupStep('notifications', () => {}), NOTIFICATION_INTERVAL_MS).unref()

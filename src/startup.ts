@@ -1,3 +1,5 @@
+import { isDiskFull } from './db/files.ts'
+
 /**
  * Steps that modules add to the start of the server, in the order in which they run. Each has the warning to
  * log if it fails.
@@ -27,15 +29,20 @@ export function onStartup(step: StartupStep, run: () => unknown): void {
   registered.push({ step, run })
 }
 
-/** Runs all steps. An error is logged, and the start continues. */
+/** Runs all steps. Errors are logged, and the start continues. Only a full disk ends it. */
 export const runStartupSteps = (): void => runSteps(STARTUP_STEPS)
 
 /** Completes data that the running server has just opened. They may come from an earlier version. */
 export const completeOpenedData = (): void =>
   runSteps(STARTUP_STEPS.filter((step) => !REPEATED.includes(step)))
 
+/** Throws if the disk is full, because this version cannot work with data that are only partly completed. */
 function runSteps(steps: readonly StartupStep[]): void {
-  for (const step of steps) runStartupStep(step, ({ message }) => console.warn(STEPS[step], message))
+  for (const step of steps)
+    runStartupStep(step, (error) => {
+      if (isDiskFull(error) && !REPEATED.includes(step)) throw error
+      console.warn(STEPS[step], error.message)
+    })
 }
 
 /** Runs all functions of a step, even if some of them fail. */

@@ -1,13 +1,14 @@
 /** The start of the server when it cannot open the books, or must not open them yet. */
 import assert from 'node:assert/strict'
 import { cpSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
-import { delimiter, join } from 'node:path'
+import { delimiter, dirname, join } from 'node:path'
 import { it } from 'node:test'
 import { explainFailedStart } from '../src/backup/failedStart.ts'
 import { Connection } from '../src/db/connection.ts'
 import { db } from '../src/db/connections.ts'
 import { recordedVersion } from '../src/db/migrations/engine.ts'
 import { appPaths } from '../src/db/paths.ts'
+import { replaceFs } from './files.ts'
 import { startServer } from './harness.ts'
 import { notOnWindows } from './platform.ts'
 import { waitUntil } from './waiting.ts'
@@ -60,6 +61,26 @@ it('asks for space on a full disk, not for a restore', () => {
       ['مكان قاعدة البيانات'],
     )
   }
+})
+
+it('names the database whose disk is full, because that of the company may be on another disk', (test) => {
+  const own = db.getActivePath()
+  const company = join(home, 'other disk', 'qorvelium.db')
+  mkdirSync(dirname(company))
+  db.switchPath(company)
+  let full = ''
+  replaceFs(test, {
+    statfsSync: (folder: string) => ({
+      blocks: 1000,
+      bsize: 4096,
+      bavail: folder === dirname(full) ? 0 : 500,
+    }),
+  })
+  for (full of [own, company]) {
+    const { lists = [] } = explainFailedStart(Object.assign(new Error('full'), { code: 'SQLITE_FULL' }))
+    assert.ok(lists[0]?.items[0]?.includes(full), full)
+  }
+  db.switchPath(own)
 })
 
 it('does not migrate books that another program has open, and migrates them at the next start', async () => {

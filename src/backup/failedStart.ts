@@ -3,12 +3,13 @@
  * restore the data.
  */
 import { existsSync } from 'node:fs'
+import { dirname } from 'node:path'
 import { isolateLeftToRight } from '../../core/text.ts'
 import { getActiveDbPath } from '../db/connections.ts'
 import { companyDbPath, dataConfigService } from '../db/dataLocation.ts'
 import { isDiskFull } from '../db/files.ts'
 import { appPaths } from '../db/paths.ts'
-import { getStorageDetails } from '../db/storageReport.ts'
+import { diskSpaceOf, getStorageDetails } from '../db/storageReport.ts'
 import type { FailedStart } from '../http/failedStartPage.ts'
 import { Refusal } from '../http/refusal.ts'
 
@@ -21,8 +22,8 @@ const MAX_LISTED_BACKUPS = 5
 export function explainFailedStart(error: unknown): FailedStart {
   if (error instanceof Refusal) return { reason: error.message }
   const file = expectedFile()
-  const place = { heading: 'مكان قاعدة البيانات', items: [isolateLeftToRight(file)] }
-  if (isDiskFull(error)) return { reason: DISK_FULL, lists: [place] }
+  const place = (path: string) => ({ heading: 'مكان قاعدة البيانات', items: [isolateLeftToRight(path)] })
+  if (isDiskFull(error)) return { reason: DISK_FULL, lists: [place(fileOnFullestDisk(file))] }
   const isThere = existsSync(file)
   const { backupsList } = getStorageDetails({ path: file, integrityStatus: '' }).backup
   const backups = backupsList
@@ -34,7 +35,7 @@ export function explainFailedStart(error: unknown): FailedStart {
   return {
     reason: isThere ? describeError(error) : MISSING,
     lists: [
-      place,
+      place(file),
       ...(backups.length > 0 ? [{ heading: 'أحدث النسخ الاحتياطية على هذا الجهاز', items: backups }] : []),
       {
         heading: 'إن لم ينفع ذلك، تعود البيانات هكذا',
@@ -55,8 +56,15 @@ function expectedFile(): string {
   }
 }
 
+/** The program's own database may be on another disk than the company's, and the start writes to both. */
+function fileOnFullestDisk(companyFile: string): string {
+  const { platformDb } = appPaths()
+  const freeBytes = (path: string) => diskSpaceOf(dirname(path))?.freeBytes ?? Number.POSITIVE_INFINITY
+  return freeBytes(platformDb) < freeBytes(companyFile) ? platformDb : companyFile
+}
+
 const DISK_FULL =
-  'لا توجد مساحة كافية على القرص الذي عليه بيانات المنشأة. أخلِ مساحة عليه، ثم شغّل البرنامج من جديد.'
+  'لا توجد مساحة كافية على القرص الذي عليه قاعدة البيانات. أخلِ مساحة عليه، ثم شغّل البرنامج من جديد.'
 
 const MISSING =
   'لم يُعثر على بيانات المنشأة في مكانها. إن كانت على قرص غير موصول، أو نُقل مجلدها أو تغيّر اسمه، فأعِده كما كان ثم شغّل البرنامج من جديد.'

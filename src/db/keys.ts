@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto'
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { retryWhileLocked } from './files.ts'
 import { appPaths } from './paths.ts'
@@ -19,7 +19,11 @@ export function installationKey(name: string): string {
     // If another process has created the key in the meantime, that key is used.
     writeFileSync(file, randomBytes(32).toString('hex'), { mode: 0o600, flag: 'wx' })
   } catch (error) {
-    if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error
+    if ((error as NodeJS.ErrnoException).code !== 'EEXIST') {
+      // A full disk leaves an empty file, which would pass for the key from then on.
+      rmSync(file, { force: true })
+      throw error
+    }
   }
   return textIn(file)
 }
