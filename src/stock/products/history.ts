@@ -8,6 +8,8 @@ import type { ProductAnswer } from './products.ts'
 const OWNED_TABLES = [
   'warehouse_stock',
   'product_warehouses',
+  'product_costs',
+  'entered_costs',
   'product_lots',
   'product_serials',
   'purchasing_replenishment_plans',

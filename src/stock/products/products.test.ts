@@ -460,6 +460,7 @@ describe('deleting a product', () => {
     })
     insertRow('warehouse_document_items', { id: 'di', document_id: 'd', product_id: named?.id, quantity: 1 })
     assert.throws(() => deleteProduct(ctx, named?.id ?? ''), /مستندات أو سجلات أخرى/)
+    updateProduct(ctx, free?.id ?? '', { cost_price: 5 })
     deleteProduct(ctx, free?.id ?? '')
     assert.deepEqual(
       getProducts(COMPANY).map(({ id }) => id),
