@@ -113,8 +113,8 @@ export const PRODUCT_COSTS: Table = {
 }
 
 /**
- * The costs that users have entered. Each applies from its day until the next one. `last_move` is the rowid
- * of the latest stock move at that time.
+ * The costs that users have entered, in this order. Each applies from its day until the next one. `last_move`
+ * is the rowid of the product's latest stock move at that time.
  */
 export const ENTERED_COSTS: Table = {
   name: 'entered_costs',

@@ -69,7 +69,7 @@ export function recomputeCost(ctx: Ctx, goods: ProductDay): void {
     const yearId = resolveFiscalYearIdForDate(companyId, date)
     const { cost, mispriced, savedOnUnsold } = replayMoves(companyId, yearId, productId)
     const before = stockInYear(companyId, yearId, productId).cost
-    applyCost(ctx, { productId, yearId }, { before, now: cost || before })
+    applyCost(ctx, { productId, yearId }, { before, now: cost ?? before })
     setSavedOnUnsold(ctx, { productId, yearId }, savedOnUnsold)
     if (mispriced.length > 0 && visit < MAX_RECOMPUTATIONS) due.push(...priceIssues(ctx, mispriced))
   }
@@ -137,16 +137,17 @@ export function setProductCost(ctx: Ctx, productId: string, unitCost: number): v
   if (cost_price === unitCost) return
   const yearId = activeYearId(ctx)
   changeCost(ctx, { productId, yearId }, unitCost)
-  // Later corrections of moves written before now no longer change the cost: the user's figure replaces it.
+  // Later corrections of moves written before now no longer change the cost: the user's figure replaces it. A new row
+  // takes the place of an equal one, because the order of the rows is that in which the costs were entered.
   if (yearId)
     db.run(
-      `INSERT INTO entered_costs (company_id, fiscal_year_id, product_id, day, last_move, unit_cost)
-       VALUES (?, ?, ?, ?, (SELECT IFNULL(MAX(rowid), 0) FROM stock_moves), ?)
-       ON CONFLICT DO UPDATE SET unit_cost = excluded.unit_cost`,
+      `INSERT OR REPLACE INTO entered_costs (company_id, fiscal_year_id, product_id, day, last_move, unit_cost)
+       VALUES (?, ?, ?, ?, (SELECT IFNULL(MAX(rowid), 0) FROM stock_moves WHERE product_id = ?), ?)`,
       ctx.companyId,
       yearId,
       productId,
       dayInYear(ctx.companyId, yearId, ctx.clientLocalDate),
+      productId,
       unitCost,
     )
   if (isDifferentCost(unitCost, cost_price)) updateBillsUsing(ctx, productId)
@@ -209,7 +210,7 @@ export function recomputeCostInYear(author: CostContext, place: ProductYear): vo
   const { productId, yearId } = place
   const before = stockInYear(companyId, yearId, productId)
   const { cost, savedOnUnsold } = replayMoves(companyId, yearId, productId)
-  changeCost(author, place, cost || before.cost)
+  changeCost(author, place, cost ?? before.cost)
   setSavedOnUnsold(author, place, savedOnUnsold)
 }
 

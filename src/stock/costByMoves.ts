@@ -65,18 +65,20 @@ interface CostedMove extends Pick<StoredMove, 'id' | 'day' | 'row' | 'document' 
 }
 
 interface ComputedCost {
-  cost: number
+  /** Undefined if no move and no user says what the product costs. */
+  cost: number | undefined
   mispriced: MispricedIssue[]
   /** As in `product_costs`. */
   savedOnUnsold: number
 }
 
-/** The unit cost by all moves of the year or, given a document, before its first move. */
-export const costByMoves = (...asked: Parameters<typeof replayMoves>): number => replayMoves(...asked).cost
+/** The unit cost by all moves of the year or, given a document, before its first move. 0 if it is not known. */
+export const costByMoves = (...asked: Parameters<typeof replayMoves>): number =>
+  replayMoves(...asked).cost ?? 0
 
 /**
- * Replays the moves of a product in a fiscal year. A cost of 0 means that no move says what the product costs. Besides
- * the cost, the result lists issues to production that were recorded at another cost than they have now.
+ * Replays the moves of a product in a fiscal year. Besides the cost, the result lists issues to production that were
+ * recorded at another cost than they have now.
  */
 export function replayMoves(
   companyId: string,
@@ -118,10 +120,10 @@ export async function readCostSources(
 }
 
 /**
- * The unit cost at the beginning of a day, or 0 if no earlier move says it. It still contains the goods whose documents
- * were undone later, as the quantities of that day do.
+ * The unit cost at the beginning of a day, if it is known. It still contains the goods whose documents were undone later,
+ * as the quantities of that day do.
  */
-export function costBefore(day: string, sources: CostSources): number {
+export function costBefore(day: string, sources: CostSources): number | undefined {
   const isEarlier = (one: { day: string }) => one.day < day
   const [stored, entered] = [sources.stored.filter(isEarlier), sources.entered.filter(isEarlier)]
   return replay({ ...sources, stored, entered }).cost
@@ -159,12 +161,15 @@ function replay(
   let issues = new IssuePrices()
   let held = 0
   let cost = 0
+  let isEntered = false
   let savedOnUnsold = 0
+  // Goods are free only if a user says so. Moves without a cost do not say it.
+  const knownCost = () => (isEntered ? cost : cost || undefined)
   const follow = (move: CostedMove) => {
     const { document, undone } = move
     const change = undone && left.has(undone) ? 0 : move.change * (left.get(document) ?? 1)
-    if (change < 0) issues.leave(move, -change, held, cost)
-    cost = costAfter(move, change, { held, cost })
+    if (change < 0) issues.leave(move, -change, held, knownCost())
+    cost = costAfter(move, change, { held, knownCost: knownCost() })
     if (change > 0) issues.arrive(change, cost)
     if (change > 0 && move.isUnsold) savedOnUnsold += change * (cost - move.unitCost)
     held += change
@@ -175,10 +180,11 @@ function replay(
     const earlier = moves.filter(({ row }) => row > since && row <= lastMove)
     if (end && earlier.some(({ document }) => document === end)) return costOnly(0)
     earlier.forEach(follow)
-    savedOnUnsold += issues.savedOnUnsold(cost)
+    savedOnUnsold += issues.savedOnUnsold(knownCost())
     // Issues from before an entered cost are not repriced.
     issues = new IssuePrices()
     cost = unitCost
+    isEntered = true
     since = lastMove
   }
   for (const move of moves) {
@@ -187,9 +193,9 @@ function replay(
     follow(move)
   }
   return {
-    cost,
-    mispriced: issues.mispriced(productId, cost, (amount) => round(amount, decimals)),
-    savedOnUnsold: savedOnUnsold + issues.savedOnUnsold(cost),
+    cost: knownCost(),
+    mispriced: issues.mispriced(productId, knownCost(), (amount) => round(amount, decimals)),
+    savedOnUnsold: savedOnUnsold + issues.savedOnUnsold(knownCost()),
   }
 }
 
@@ -197,9 +203,10 @@ function replay(
 function costAfter(
   { unitCost, bringsCost, takesCost }: CostedMove,
   change: number,
-  { held, cost }: { held: number; cost: number },
+  { held, knownCost }: { held: number; knownCost: number | undefined },
 ): number {
-  const isFirst = unitCost > 0 && !cost
+  const cost = knownCost ?? 0
+  const isFirst = unitCost > 0 && knownCost === undefined
   const isAveraged = change > 0 ? bringsCost || isFirst : takesCost && round(held + change, 4) > 0
   if (!isAveraged) return cost
   const average = round(averageCost(round(held, 4), cost, change, unitCost), COST_DECIMALS)
@@ -267,7 +274,7 @@ export function costAfterNewMoves(
       : costUnchangedSince(companyId, yearId, productId, { day, moveId: inPlaceOf ?? moves[0]?.id })
   }
   for (const move of moves) {
-    cost = costAfter(move, move.change, { held, cost })
+    cost = costAfter(move, move.change, { held, knownCost: cost || undefined })
     held += move.change
   }
   return cost
@@ -336,7 +343,7 @@ function enteredCosts(
   const { sql, params } = inList('product_id', productIds)
   const costs = db.all<EnteredCost & { productId: string }>(
     `SELECT product_id AS productId, day, last_move AS lastMove, unit_cost AS unitCost FROM entered_costs
-     WHERE ${sql} AND fiscal_year_id = ? ORDER BY last_move, day`,
+     WHERE ${sql} AND fiscal_year_id = ? ORDER BY rowid`,
     ...params,
     yearId,
   )

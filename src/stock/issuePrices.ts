@@ -41,12 +41,12 @@ export class IssuePrices {
   readonly #issues: Taken[] = []
   readonly #short: Taken[] = []
 
-  /** Records goods that leave while `held` pieces at `cost` are in stock. */
-  leave(move: LeavingMove, quantity: number, held: number, cost: number): void {
+  /** Records goods that leave while `held` pieces are in stock. Without a `cost`, they cost what the move says. */
+  leave(move: LeavingMove, quantity: number, held: number, cost: number | undefined): void {
     const lacking = quantity - Math.min(quantity, Math.max(0, held))
     const isPriced = move.takenBy || move.isUnsold
     if (lacking <= 0 && !isPriced) return
-    const taken = { move, quantity, worth: (quantity - lacking) * (cost || move.unitCost), lacking }
+    const taken = { move, quantity, worth: (quantity - lacking) * (cost ?? move.unitCost), lacking }
     if (isPriced) this.#issues.push(taken)
     if (lacking > 0) this.#short.push(taken)
   }
@@ -67,10 +67,14 @@ export class IssuePrices {
    * Issues to production recorded at a wrong cost. `cost` is the final one, for goods that never arrived. `isWorth`
    * returns 0 for differences too small to correct.
    */
-  mispriced(productId: string, cost: number, isWorth: (amount: number) => unknown): MispricedIssue[] {
+  mispriced(
+    productId: string,
+    cost: number | undefined,
+    isWorth: (amount: number) => unknown,
+  ): MispricedIssue[] {
     return this.#issues.flatMap(({ move, quantity, worth, lacking }) => {
       const { id: moveId, day, takenBy: orderId, unitCost } = move
-      const price = (worth + lacking * (cost || unitCost)) / quantity
+      const price = (worth + lacking * (cost ?? unitCost)) / quantity
       return orderId && isWorth(quantity * (price - unitCost))
         ? [{ moveId, orderId, productId, day, unitCost: price }]
         : []
@@ -78,10 +82,10 @@ export class IssuePrices {
   }
 
   /** By how much the cost of goods that left without a sale is lower than their moves say. */
-  savedOnUnsold(cost: number): number {
+  savedOnUnsold(cost: number | undefined): number {
     const unsold = this.#issues.filter(({ move }) => move.isUnsold)
     const savedOn = ({ move: { unitCost }, quantity, worth, lacking }: Taken) =>
-      quantity * unitCost - worth - lacking * (cost || unitCost)
+      quantity * unitCost - worth - lacking * (cost ?? unitCost)
     return sum(unsold, savedOn, 4)
   }
 }

@@ -285,6 +285,46 @@ it('an entered cost applies from its day until the next one, except to goods who
   assert.equal(outcome()[0], 40)
 })
 
+it('goods that a user has declared free stay free after a later purchase is undone', async () => {
+  trade(purchases, 100, 10, { invoice_date: '2026-03-02' })
+  enterCost(0, '2026-03-05')
+  const mistake = trade(purchases, 10, 50, { invoice_date: '2026-03-06' })
+  voidInvoice(ctx, purchases, mistake.id, '')
+  assert.deepEqual(outcome().slice(0, 2), [0, 0])
+  enterCost(7, '2026-03-10')
+  assert.deepEqual(await reportedValues('2026-03-05', '2026-03-06'), [0, 0, 0])
+})
+
+it('the cost entered last applies, even if the date on the computer is earlier than that of another user', () => {
+  trade(purchases, 100, 10, { invoice_date: '2026-03-02' })
+  enterCost(40, '2026-03-04')
+  enterCost(30, '2026-03-05')
+  enterCost(40, '2026-03-04')
+  voidInvoice(ctx, purchases, trade(purchases, 10, 50, { invoice_date: '2026-03-06' }).id, '')
+  assert.deepEqual(outcome().slice(0, 2), [40, 4000])
+})
+
+it('a purchase changes an entered cost, even if another company with later moves was deleted in between', () => {
+  trade(purchases, 100, 10, { invoice_date: '2026-03-02' })
+  const other = `other ${product}`
+  insertRow('companies', { id: other, name: other, slug: other, email: `${product}@example.com` })
+  insertRow('products', { id: other, company_id: other, name: other })
+  for (const id of [1, 2, 3].map((n) => `${other} ${n}`))
+    insertRow('stock_moves', {
+      id,
+      company_id: other,
+      product_id: other,
+      move_number: id,
+      type: 'IN',
+      quantity: 1,
+    })
+  enterCost(20, '2026-03-05')
+  db.run('DELETE FROM companies WHERE id = ?', other)
+  trade(purchases, 100, 40, { invoice_date: '2026-03-06' })
+  voidInvoice(ctx, purchases, trade(purchases, 10, 50, { invoice_date: '2026-03-07' }).id, '')
+  assert.deepEqual(outcome().slice(0, 2), [30, 6000])
+})
+
 it('migration 187 keeps the entered costs of earlier versions, with the day of the latest move at that time', async () => {
   trade(purchases, 100, 10, { invoice_date: '2026-03-02' })
   enterCost(30, TODAY)

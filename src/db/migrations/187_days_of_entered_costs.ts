@@ -21,7 +21,9 @@ export function moveEnteredCosts(connection: Connection): void {
   connection.run(
     `INSERT OR REPLACE INTO entered_costs (company_id, fiscal_year_id, product_id, day, last_move, unit_cost)
      SELECT own.company_id, year.id, own.product_id,
-       MIN(end_date, MAX(start_date, IFNULL(SUBSTR(last.created_at, 1, 10), ''))), said_since, said_cost
+       MIN(end_date, MAX(start_date, IFNULL(SUBSTR(last.created_at, 1, 10), ''))),
+       (SELECT IFNULL(MAX(rowid), 0) FROM stock_moves WHERE product_id = own.product_id AND rowid <= said_since),
+       said_cost
      FROM product_costs own JOIN fiscal_years year ON year.id = own.fiscal_year_id
        LEFT JOIN stock_moves last ON last.rowid = said_since
      WHERE said_since IS NOT NULL`,

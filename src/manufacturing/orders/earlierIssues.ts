@@ -29,7 +29,7 @@ export function keepEarlierPrices(): void {
  * became a gain or loss at once, otherwise it stayed in the cost of the remaining stock.
  */
 function keepPricesOfProduct(companyId: string, yearId: string | undefined, productId: string): void {
-  const { cost, mispriced } = replayMoves(companyId, yearId, productId)
+  const { cost = 0, mispriced } = replayMoves(companyId, yearId, productId)
   const mark = (isCostSaid: number) => {
     for (const { moveId } of mispriced)
       db.run(

@@ -32,8 +32,8 @@ export async function costsOnDays(
   const sources = await readCostSources(year, all, partsOfMoves(year, all, lastDay))
   await mapInTurns(sources, (one) => {
     for (const { day, costs, productIds } of changed) {
-      const cost = productIds.has(one.productId) && costBefore(day, one)
-      if (cost) costs.set(one.productId, cost)
+      const cost = productIds.has(one.productId) ? costBefore(day, one) : undefined
+      if (cost !== undefined) costs.set(one.productId, cost)
     }
   })
   return changed.map(({ costs }) => costs)
