@@ -182,7 +182,7 @@ it('shows the new day if a colleague opens the stock of this year while a docume
   await page.locator('#reason').fill('مكررة')
   await press(page, 'تأكيد إلغاء الفاتورة')
   await page.locator('.form-error', { hasText: 'بدلاً من' }).waitFor()
-  assert.equal(await page.locator('.modal-body [type=date]').count(), 1)
+  await waitForValue(() => page.locator('.modal-body [type=date]').count(), 1)
   await waitForValue(() => page.getByLabel('تاريخ إلغاء المستند الخاطئ').inputValue(), '2027-01-01')
   await press(page, 'تأكيد إلغاء الفاتورة')
   await isClosed(page)
