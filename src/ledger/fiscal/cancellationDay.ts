@@ -98,47 +98,52 @@ function dayNotBefore(ctx: Ctx, documentDate: string, earliest: string, gate?: G
  *
  * A document of an earlier year is cancelled in that year, if the year allows it and no later opening
  * balances contain the document. If they don't contain its goods and the year is closed, the user has to decide.
- *
+ */
+function defaultDay(ctx: Ctx, undone: UndoneDocument): string {
+  const { id, date, gate, isMoney, chosenDay, replacedOn } = undone
+  const own = fiscalYears(ctx.companyId).find((year) => contains(year, date))
+  const dayInOwnYear = own && replacedOn && dayOfReplaced(ctx, own, { ...undone, replacedOn })
+  if (dayInOwnYear) return dayInOwnYear
+  const isInBalances = isMoney && own && !isOpenedBetween(own, ctx.clientLocalDate)
+  if (!own || isInBalances || !isOfEarlierYear(ctx, own, id)) return defaultCancellationDay(ctx, date, gate)
+
+  const isOpen = isOpenFor(ctx, gate ?? 'ENTRY_REVERSAL', own.end_date, own)
+  if ((isOpen || isStockOpened(own, id)) && !isInLaterYear(ctx, own, undone)) {
+    if (isOpen) return own.end_date
+    const answer = businessDate(chosenDay)
+    if (!answer || answer <= own.end_date) throw closedRefusal(ctx, own)
+  }
+  return currentDay(ctx, date, gate)
+}
+
+/**
  * A replaced document is cancelled on its own date, so that no month contains it any more. If a closed month
  * or a stocktaking already includes it, the cancellation is dated later: on the date of the replacement if
- * both are in the same year, so that a year never gets only half of the correction.
+ * both are in the same year, so that a year never gets only half of the correction. Undefined if the document
+ * is cancelled like one that is not replaced.
  */
-function defaultDay(
+function dayOfReplaced(
   ctx: Ctx,
-  { id, date, gate, isMoney, chosenDay, replacedOn, isCounted }: UndoneDocument,
-): string {
-  const { companyId, clientLocalDate: today } = ctx
-  const own = fiscalYears(companyId).find((year) => contains(year, date))
-  const isOpen = (day: string) => own && isOpenFor(ctx, gate ?? 'ENTRY_REVERSAL', day, own)
-  const isEarlier = own && isOfEarlierYear(ctx, own, id)
-  const isReplacedInYear = own && replacedOn && contains(own, replacedOn)
-  const isInNextYear = () => own && isInLaterYear(ctx, own, { id, chosenDay, replacedOn })
-  if (own && replacedOn) {
-    const nextDay = isReplacedInYear ? replacedOn : isEarlier ? own.end_date : today
-    const later = nextDay > date ? nextDay : date
-    const isReported = periodsOfYear(own.id).some(
-      ({ status, start_date, end_date }) => status !== 'OPEN' && end_date >= date && start_date <= later,
-    )
-    const isAlreadyCounted = later > date && (isReported || isCounted?.(later))
-    const isSeparate = isEarlier && !isReplacedInYear
-    if (!isAlreadyCounted && isOpen(date) && !(isSeparate && isInNextYear())) return date
-    if (isReplacedInYear && isOpen(later)) return later
-  }
-  if (isEarlier && isReplacedInYear) {
-    assertOpenFor(ctx, gate ?? 'ENTRY_REVERSAL', own.end_date)
-    return own.end_date
-  }
-  const isInBalances = isMoney && own && !isOpenedBetween(own, today)
-  if (isEarlier && !isInBalances) {
-    if (isOpen(own.end_date)) {
-      if (!isInNextYear()) return own.end_date
-    } else if (isStockOpened(own, id) && !isInNextYear()) {
-      const answer = businessDate(chosenDay)
-      if (!answer || answer <= own.end_date) throw closedRefusal(ctx, own)
-    }
-    return currentDay(ctx, date, gate)
-  }
-  return defaultCancellationDay(ctx, date, gate)
+  own: FiscalYear,
+  undone: UndoneDocument & { replacedOn: string },
+): string | undefined {
+  const { id, date, gate = 'ENTRY_REVERSAL', replacedOn, isCounted } = undone
+  const isOpen = (day: string) => isOpenFor(ctx, gate, day, own)
+  const isEarlier = isOfEarlierYear(ctx, own, id)
+  const isReplacedInYear = contains(own, replacedOn)
+  const nextDay: string = isReplacedInYear ? replacedOn : isEarlier ? own.end_date : ctx.clientLocalDate
+  const later = nextDay > date ? nextDay : date
+  const isReported = periodsOfYear(own.id).some(
+    ({ status, start_date, end_date }) => status !== 'OPEN' && end_date >= date && start_date <= later,
+  )
+  const isAlreadyCounted = later > date && (isReported || isCounted?.(later))
+  const isSeparate = isEarlier && !isReplacedInYear
+  if (!isAlreadyCounted && isOpen(date) && !(isSeparate && isInLaterYear(ctx, own, undone))) return date
+  if (!isReplacedInYear) return undefined
+  if (isOpen(later)) return later
+  if (!isEarlier) return undefined
+  assertOpenFor(ctx, gate, own.end_date)
+  return own.end_date
 }
 
 /** For a document whose own month or year is closed, and whose goods the next year has opened without. */
