@@ -14,6 +14,7 @@ import { highlight, searchWords } from './matching.ts'
 import './scans.ts'
 import { PickerList, type Remarks } from './pickerList.ts'
 import { type Found, PickerRows } from './pickerRows.ts'
+import type { PickerOption, PickerSettings } from './pickerSettings.ts'
 import { reportFailure } from './toast.ts'
 
 /** How long typing must pause before the server is asked. */
@@ -27,98 +28,6 @@ const CODE = /^[!-~]*\d[!-~]*$/
 
 /** Codes of products do not contain any. */
 const ARABIC_LETTER = /[ء-ي]/
-
-/** A row as the list shows it. */
-export interface PickerOption {
-  id: string
-  name: string
-  code?: string | null
-  /**
-   * Other numbers of the row, such as a barcode or telephone. Searches find them like the code, but they are
-   * not shown.
-   */
-  numbers?: readonly (string | null | undefined)[]
-  note?: string | null
-  /** Prices or quantities. They are shown but not searched. */
-  figures?: string | null
-  /** The text in the field after choosing the row, if not the name. */
-  chosenText?: string
-  /** Shown below the field after choosing the row. */
-  about?: string | null
-}
-
-export interface PickerSettings<T> {
-  id: string
-  /** The name under which the form gets the chosen id, if not `id`. For table lines that share a name. */
-  name?: string
-  /** The label for screen readers if there is no visible one, as in a table. */
-  label?: string
-  placeholder?: string
-  /** The message if no row matches. */
-  noMatchText?: string
-  required?: boolean
-  /** Whether the form starts in this field, although there are others before it. */
-  autofocus?: boolean
-  /** All rows, a promise of them, or a function that asks the server for the rows matching a text. */
-  rows:
-    | readonly T[]
-    | Promise<Answer<readonly T[]>>
-    | ((query: string, from: number) => Promise<Answer<readonly T[]>>)
-  /**
-   * The number of rows per answer, if the server sends them in parts. Further parts are loaded on scrolling.
-   */
-  partSize?: number
-  show(row: T): PickerOption
-  /**
-   * Ranks the matching rows, lowest first; null leaves a row out. Without it the best match comes first, and
-   * rows from the server keep their order. Rows whose code or whole name was typed always come before the
-   * others.
-   */
-  rank?(row: T, words: readonly string[]): number | null
-  /**
-   * Whether the Enter key chooses the best of several matches. Otherwise it chooses only a highlighted row or
-   * an unambiguous match.
-   */
-  choosesBestMatch?: boolean
-  /**
-   * Looks up a barcode that no loaded row has, because a colleague may have just added it. Reports itself if
-   * there is none. With it, the Enter key does not choose a row by a part of its number.
-   */
-  findCode?(code: string): Promise<T | undefined>
-  /**
-   * For table lines: gets the row of the next scanned code, which keeps the current choice. Without it the
-   * next scan replaces the choice.
-   */
-  onNextScan?(row: T): void
-  /**
-   * Gets a text that matches no row when the user presses Enter or leaves the field, unless a row was chosen
-   * before. Without it, and for codes, the form refuses such a text.
-   */
-  onText?(text: string): void
-  /** Whether emptying the field keeps the choice. */
-  keepsChoice?: boolean
-  /** Whether `onChoose` passes each choice on and empties the field, so that the next choice does not replace it. */
-  isEmptiedByChoice?: boolean
-  /** The most rows that are listed. Users have to search for the others. */
-  limit?: number
-  /** The text below the rows if there are more than `limit`. */
-  more?(shown: number, all: number): string
-  /** A text above the rows that helps to choose. */
-  hint?(): string
-  chosen?: T | null
-  /** The stored choice of a record, if only its id and name are known. */
-  stored?: PickerOption | null
-  /**
-   * The field that gets the focus after a choice. Enter moves there at once, even if the rows are still
-   * loading.
-   */
-  next?(): HTMLInputElement
-  /**
-   * Called with each new choice, and with null when the user leaves the field empty. Typing alone does not
-   * change the choice.
-   */
-  onChoose?(row: T | null): void
-}
 
 /** A search field that offers rows to choose from. Insert its `element` into the page. */
 export function createPicker<T extends object>(settings: PickerSettings<T>): Picker<T> {
@@ -158,36 +67,34 @@ class Picker<T extends object> {
   #choice: PickerChoice<T> | null = null
   /** Whether the user has chosen a row since focusing the field. */
   #isChoiceFinal = false
+  /** The choice that the user is typing. It begins with the first letter, and corrections belong to it. */
+  #typedChoice: FillIn | undefined
+
+  /** The listed rows, the text that they were searched by, and whether the server has more of them. */
   #listed: T[] = []
-  /** The text that the listed rows were searched by, and whether the server has more of them. */
   #query = ''
   #hasMore = false
-  /**
-   * Resolves to true when the rows for the current text are listed, and to false if the search was
-   * superseded.
-   */
-  #search: Promise<unknown> = Promise.resolve()
-  /** The second search, among recently added rows, which starts if the first finds nothing. */
-  #secondSearch: Promise<unknown> = Promise.resolve()
-  #isSearchingAdded = false
-  #pause: ReturnType<typeof setTimeout> | undefined
-  #isSearching = false
-  /** Whether the listed rows belong to an earlier text. */
+  /** Whether they belong to an earlier text. */
   #isOutdated = false
-  /**
-   * The choice that began when the user typed a text. It lasts until a row is chosen, even if the text is corrected
-   * meanwhile.
-   */
-  #typedChoice: FillIn | undefined
   /** Whether only the first listed row has the searched text as its code or whole name. */
   #isFirstUnambiguous = false
-  /** The running search whose result will be chosen, because the user has confirmed the text or left the field. */
+
+  /** Runs until typing has paused long enough to search. */
+  #pause: ReturnType<typeof setTimeout> | undefined
+  /** The search for the current text. Resolves to false if another has superseded it. */
+  #search: Promise<unknown> = Promise.resolve()
+  #isSearching = false
+  /** The search among rows that colleagues have just added. It starts if the first one finds nothing. */
+  #addedSearch: Promise<unknown> = Promise.resolve()
+  #isSearchingAdded = false
+  /** The search whose result will be chosen, because the user has confirmed the text or left the field. */
   #awaitedSearch: Promise<unknown> | undefined
-  /** The running lookups of codes. The form waits for them. */
+
+  /** All running lookups of codes. The form waits for them. */
   readonly #runningLookups = new Set<Promise<unknown>>()
-  /** Those by `findCode`, in the order in which the codes were entered, each with the choice at that time. */
+  /** The lookups by `findCode`, in the order of their codes, each with the choice at its start. */
   readonly #codeLookups = new Map<Promise<unknown>, PickerChoice<T> | null>()
-  /** The one for the current text. Pressing Enter again does not start a second. */
+  /** The lookup for the current text. Pressing Enter again does not start a second. */
   #currentLookup: Promise<unknown> | undefined
 
   constructor(settings: PickerSettings<T>) {
@@ -374,15 +281,13 @@ class Picker<T extends object> {
     const isFound = await search
     // A possible code is looked up by `findCode` instead, so that the next scan need not wait for the list.
     if (this.#isSearchingAdded && (!this.#settings.findCode || ARABIC_LETTER.test(this.#input.value))) {
-      search = this.#secondSearch
+      search = this.#addedSearch
       this.#awaitSearch(search)
       await search
       if (this.#awaitedSearch !== search) return
     }
     if (isFound && this.#list.isOpen) this.#takeMatch(fillIn, isScan)
-    if (this.#awaitedSearch !== search) return
-    this.#awaitSearch(undefined)
-    this.#handleBlurUnlessFocused(fillIn)
+    this.#endWaiting(search, fillIn)
   }
 
   #takeMatch(fillIn: FillIn, isScan: boolean): void {
@@ -531,16 +436,17 @@ class Picker<T extends object> {
     this.#settings.onText?.(text)
   }
 
-  #handleBlurUnlessFocused(fillIn: FillIn): void {
-    if (document.activeElement !== this.#input) this.#handleBlur(fillIn)
-  }
-
   async #handleBlurAfter(search: Promise<unknown>, fillIn: FillIn): Promise<void> {
     this.#awaitSearch(search)
     await search
+    this.#endWaiting(search, fillIn)
+  }
+
+  /** Ends the wait for a search, unless the user has entered something else meanwhile. */
+  #endWaiting(search: Promise<unknown>, fillIn: FillIn): void {
     if (this.#awaitedSearch !== search) return
     this.#awaitSearch(undefined)
-    this.#handleBlurUnlessFocused(fillIn)
+    if (document.activeElement !== this.#input) this.#handleBlur(fillIn)
   }
 
   /**
@@ -575,7 +481,7 @@ class Picker<T extends object> {
 
   /** The search for the typed text, if it has not finished. */
   #runningSearch(): Promise<unknown> | undefined {
-    if (this.#isSearchingAdded) return this.#secondSearch
+    if (this.#isSearchingAdded) return this.#addedSearch
     if (!this.#hasOnlyText) return undefined
     if (this.#pause) this.#open()
     return this.#isSearching ? this.#search : undefined
@@ -682,7 +588,7 @@ class Picker<T extends object> {
     const { noMatchText = 'لا توجد نتائج مطابقة.', limit = rows.length, more } = this.#settings
     const { hint, show, choosesBestMatch, findCode } = this.#settings
     if (rows.length === 0) {
-      this.#secondSearch = this.#searchAdded(noMatchText).catch(reportFailure)
+      this.#addedSearch = this.#searchAdded(noMatchText).catch(reportFailure)
       return
     }
     const last = rows.length > limit ? more?.(limit, rows.length) : ''

@@ -1,7 +1,7 @@
 import { loadAddedRows } from './addedRows.ts'
 import { type Answer, accepted } from './api.ts'
 import { type Comparable, matchRank, phraseOf, searchWords, toComparable } from './matching.ts'
-import type { PickerSettings } from './picker.ts'
+import type { PickerSettings } from './pickerSettings.ts'
 
 export interface Found<T> {
   /** The best match first. */
