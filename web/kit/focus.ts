@@ -1,3 +1,4 @@
+/** Keeps the keyboard focus where the user expects it: after a redraw, when a dialog opens, and within it. */
 import { SELECTED_ON_CLICK } from './selectOnClick.ts'
 
 const FOCUSABLE = 'a[href], button, input:not([type=hidden]), select, textarea, [tabindex]'
@@ -26,6 +27,13 @@ function isSkippedRadio(element: HTMLElement): boolean {
  * drawn into.
  */
 let pendingFocus: { removed: Element; within: Element } | undefined
+
+/** Leaves the focus where it is when a removed control comes back, because the user has gone elsewhere. */
+export function forgetRemovedControl(): void {
+  pendingFocus = undefined
+}
+
+if (typeof document !== 'undefined') addEventListener('pointerdown', forgetRemovedControl, true)
 
 /**
  * Redraws an element, then returns the keyboard focus to the same control, now or in a later redraw that
@@ -62,7 +70,8 @@ function restoreSelection(removed: Element, control: Element): void {
 
 function focusedIn(element: Element): Element | undefined {
   const { activeElement: focused, body } = document
-  if (focused === body && pendingFocus?.within.contains(element)) return pendingFocus.removed
+  const isLost = focused === body || focused === pendingFocus?.within
+  if (isLost && pendingFocus?.within.contains(element)) return pendingFocus.removed
   return focused && focused !== element && element.contains(focused) ? focused : undefined
 }
 

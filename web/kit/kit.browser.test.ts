@@ -206,6 +206,25 @@ describe('act', () => {
     assert.deepEqual(focused, ['2', 'code'])
   })
 
+  it('returns the focus to a field that is missing while a screen loads, unless the user clicks elsewhere', async () => {
+    const draw = (hasField: boolean) =>
+      page.evaluate((hasField) => {
+        const content = hasField ? kit.html`<input id="code">` : kit.html`<p>…</p>`
+        kit.render(document.querySelector('main') as Element, content)
+        return document.activeElement?.id
+      }, hasField)
+    for (const [clicks, focused] of [
+      [0, 'code'],
+      [1, ''],
+    ] as const) {
+      await draw(true)
+      await page.focus('#code')
+      await draw(false)
+      for (let i = 0; i < clicks; i++) await page.mouse.click(300, 300)
+      assert.equal(await draw(true), focused)
+    }
+  })
+
   it('keeps the selected text selected when a form is redrawn', async () => {
     const draw = (phone = '0100123') =>
       page.evaluate(

@@ -227,7 +227,7 @@ function scheduleRefresh(mustNotWait = currentScreen()?.quietEvents !== 'all'): 
   const screen = currentScreen()
   pendingRefresh = setTimeout(() => {
     if (isDatabaseReplaced()) return
-    if (whenSignedInAgain() || isTyping() || isCopying() || isBusy()) {
+    if (whenSignedInAgain() || isTyping() || wouldDisturb() || isBusy()) {
       scheduleRefresh(isUrgent)
       return
     }
@@ -248,12 +248,19 @@ const isBusy = (): boolean =>
   (refreshingView !== null && refreshingView === currentView()) ||
   (hasYearChanged() && document.querySelector('.modal-content') !== null)
 
-/** A refresh would clear selected text before the user can copy it, so it waits up to `LONGEST_WAIT_MS`. */
-function isCopying(): boolean {
+/**
+ * A refresh would clear selected text before the user can copy it. If it draws the whole screen, the focused field is
+ * missing until the screen has loaded, and what the user types meanwhile is lost. So it waits up to `LONGEST_WAIT_MS`.
+ */
+function wouldDisturb(): boolean {
   const { anchorNode = null, isCollapsed = true } = getSelection() ?? {}
   const isMarked = !isCollapsed && currentView()?.contains(anchorNode) === true
-  return isMarked && Date.now() - (outdatedSince ?? 0) < LONGEST_WAIT_MS
+  const isInField = currentView()?.querySelector(':is(input, select, textarea):focus') != null
+  const isInUse = isMarked || (isInField && isWholeScreenOutdated())
+  return isInUse && Date.now() - (outdatedSince ?? 0) < LONGEST_WAIT_MS
 }
+
+const isWholeScreenOutdated = (): boolean => hasYearChanged() || areRightsOutdated()
 
 function refreshDelay(since: number): number {
   if (isUrgent) return REFRESH_DELAY_MS
@@ -265,7 +272,7 @@ async function refreshScreen(): Promise<void> {
   const view = currentView()
   refreshingView = view
   try {
-    if (hasYearChanged() || areRightsOutdated()) await drawWholeScreen()
+    if (isWholeScreenOutdated()) await drawWholeScreen()
     else if (erpModules.refreshActiveModule) await erpModules.refreshActiveModule()
     else handleHashChange()
   } catch (error) {

@@ -1,4 +1,5 @@
 /** Shows the screen that the address names. */
+import { forgetRemovedControl, keepFocus } from '../kit/focus.ts'
 import { abortRemovedLoads, act, type Html, html, icon, render, statusCard } from '../kit/index.ts'
 import { hideBanner, NOT_REFRESHED } from './banners.ts'
 import { setElementTexts } from './elementTexts.ts'
@@ -86,7 +87,13 @@ function replaceView(): HTMLElement | null {
   const view = document.createElement('div')
   view.className = 'view'
   const hadFocus = container.contains(document.activeElement)
-  container.replaceChildren(view)
+  const draw = () => container.replaceChildren(view)
+  // The same screen gets its focused field back once it has loaded.
+  if (location.hash === shownFragment) keepFocus(container, draw)
+  else {
+    forgetRemovedControl()
+    draw()
+  }
   abortRemovedLoads()
   hideBanner(NOT_REFRESHED)
   container.scrollTop = 0

@@ -931,6 +931,21 @@ describe('changes by others', () => {
     await waitForValue(() => drawings(page), start + 1)
   })
 
+  it('of the year leave the focus in a field, but only for a limited time', async () => {
+    const { page, tell } = await openWithStream('#/sales')
+    const start = await drawings(page)
+    const settings = { current_fiscal_year: { id: 'other' } }
+    await page.route('**/api/tenant/settings?*', (route) => route.fulfill(success(settings)), { times: 1 })
+    await page.focus('#typed')
+    await tell('SETTINGS', 'SET_ACTIVE_FISCAL_YEAR')
+    const year = () => page.evaluate(() => (globalThis as unknown as PageSession).currentActiveFiscalYear?.id)
+    await waitForValue(year, 'other')
+    await page.clock.runFor(20_000)
+    await waitForValue(() => drawings(page), start)
+    await page.clock.runFor(11_000)
+    await waitForValue(() => drawings(page), start + 1)
+  })
+
   it('do not start a second refresh before the first has finished', async () => {
     const { page, tell } = await openWithStream('#/sales')
     await page.evaluate(() => {

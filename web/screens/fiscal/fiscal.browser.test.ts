@@ -211,3 +211,23 @@ it('shows a closed year without changing the active one', async () => {
   await workingIn('فترة 6 (يونيو 2026)')
   await page.getByText('★ السنة النشطة الافتراضية').waitFor()
 })
+
+it('returns the focus to its field after a colleague has opened another year', async () => {
+  const seller = await openPage(`${server.url}/app#/accounting/accounts`, ADMIN)
+  const search = seller.locator('[type=search]').first()
+  await search.focus()
+  await seller.clock.install()
+  await seller.evaluate(() => document.querySelector('.view')?.classList.add('old'))
+  const year = { id: 'other', name: 'السنة المالية 2028' }
+  const isAnswered = Promise.withResolvers<void>()
+  await seller.route('**/tenant/settings?*', async (route) => {
+    const response = await route.fetch()
+    const { data } = await response.json()
+    await route.fulfill({ json: { success: true, data: { ...data, effective_fiscal_year: year } } })
+    isAnswered.resolve()
+  })
+  await server.api('PUT', 'tenant/settings', { number_decimal_places: 3 })
+  await isAnswered.promise
+  while ((await seller.locator('.view.old').count()) > 0) await seller.clock.fastForward(5000)
+  await search.and(seller.locator(':focus')).waitFor()
+})
