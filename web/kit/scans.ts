@@ -13,8 +13,17 @@ import { fieldAfter } from './focus.ts'
 const MAX_MS_PER_CHARACTER = 60
 /** The longest average time that a scanner holds a key. Fingers hold keys longer, even in bursts. */
 const MAX_KEY_HOLD_MS = 35
-/** A longer pause ends the current sequence. */
+/** A longer pause ends the current sequence, unless the computer has paused during a scan. */
 const PAUSE_MS = 250
+const LONGEST_COMPUTER_PAUSE_MS = 2000
+/**
+ * This long after each character, a timer tells who pauses. If the page is only busy, it runs at most
+ * `MAX_TIMER_DELAY_MS` late; after a pause of the computer, it runs later.
+ */
+export const PAUSE_CHECK_MS = 125
+const MAX_TIMER_DELAY_MS = 100
+/** After a pause of the computer, a scanner sends its next key this soon. Fingers take longer. */
+const MAX_RESUMING_MS = 150
 /** Shorter sequences are too short to be told from typing. */
 const MIN_CODE_LENGTH = 3
 /**
@@ -46,9 +55,13 @@ interface KeySequence {
   /** When each held key was pressed, and for how long the released keys were held in total. */
   down: Map<string, number>
   heldMs: number
+  /** When the last key was released. */
+  released: number
+  /** When the page ran again after the last character: 0 if it never paused, infinite if it has not run yet. */
+  runningSince: number
 }
 
-/** The sequence of characters typed without a pause. */
+/** The characters typed since the last pause. */
 let sequence: KeySequence | undefined
 
 if (typeof document !== 'undefined') {
@@ -67,6 +80,7 @@ function trackKeyUp({ code, timeStamp }: KeyboardEvent): void {
   const since = sequence?.down.get(code)
   if (!sequence || since === undefined) return
   sequence.heldMs += timeStamp - since
+  sequence.released = timeStamp
   sequence.down.delete(code)
 }
 
@@ -74,12 +88,11 @@ function trackKeyDown(event: KeyboardEvent): void {
   const { key, code, target, timeStamp, repeat, ctrlKey, altKey, metaKey } = event
   // Shift belongs to capital letters in a code. Autofill sends key events without `key`.
   if (!key || key === 'Shift') return
-  // Scanners never hold a key long enough to repeat.
-  if (repeat) {
-    resetSequence()
-    return
-  }
-  if (!sequence || timeStamp - sequence.to >= PAUSE_MS) sequence = startSequence(timeStamp)
+  // Scanners release each key at once. A repeated key comes from a finger, or from a computer that paused before the release,
+  // so it is not part of a code.
+  if (repeat) return
+  if (!sequence || timeStamp - sequence.to >= PAUSE_MS)
+    sequence = withoutPause(sequence, timeStamp) ?? startSequence(timeStamp)
   // If a dialog opens during a scan, its field gets the rest of the characters, and the event carries the
   // whole code.
   if (target instanceof Element && sequence.place !== target)
@@ -87,9 +100,25 @@ function trackKeyDown(event: KeyboardEvent): void {
   if (key === 'Enter' || key === 'Tab') dispatchScan(event, sequence)
   const letter = ctrlKey || altKey || metaKey ? '' : scannedLetter(event)
   sequence = letter
-    ? { ...sequence, here: sequence.here + 1, code: sequence.code + letter, to: timeStamp }
+    ? {
+        ...sequence,
+        here: sequence.here + 1,
+        code: sequence.code + letter,
+        to: timeStamp,
+        runningSince: Infinity,
+      }
     : undefined
-  sequence?.down.set(code, timeStamp)
+  if (!sequence) return
+  sequence.down.set(code, timeStamp)
+  watchForPause(sequence)
+}
+
+function watchForPause(typing: KeySequence): void {
+  const due = performance.now() + PAUSE_CHECK_MS
+  setTimeout(() => {
+    const now = performance.now()
+    typing.runningSince = now - due < MAX_TIMER_DELAY_MS ? 0 : now
+  }, PAUSE_CHECK_MS)
 }
 
 const startSequence = (from: number): KeySequence => ({
@@ -101,7 +130,29 @@ const startSequence = (from: number): KeySequence => ({
   to: from,
   down: new Map(),
   heldMs: 0,
+  released: from,
+  runningSince: Infinity,
 })
+
+/**
+ * Leaves a pause of the computer out of the times of a scan, so that the code stays whole. Returns undefined if a
+ * person has typed the sequence. A scanner releases the last key at once, or presses the next key at once if the
+ * computer paused before the release. Fingers do neither, but keyboards on a touch screen do.
+ */
+function withoutPause(typing: KeySequence | undefined, now: number): KeySequence | undefined {
+  if (!typing || now - typing.runningSince > MAX_RESUMING_MS) return undefined
+  const { from, to, heldMs, released } = typing
+  const pauseMs = now - to
+  const lastHeldMs = released - to
+  if (pauseMs > LONGEST_COMPUTER_PAUSE_MS) return undefined
+  if (Math.min(lastHeldMs, pauseMs - lastHeldMs) > MAX_KEY_HOLD_MS) return undefined
+  const scan = { ...typing, from: from + pauseMs, heldMs: heldMs - lastHeldMs }
+  return isScannerSpeed(scan, now) ? scan : undefined
+}
+
+const isScannerSpeed = (typing: KeySequence, now: number): boolean =>
+  (now - typing.from) / typing.code.length <= MAX_MS_PER_CHARACTER &&
+  averageHoldMs(typing, now) <= MAX_KEY_HOLD_MS
 
 /** The average time that a key of the sequence was held. */
 function averageHoldMs({ code, down, heldMs }: KeySequence, now: number): number {
@@ -121,9 +172,8 @@ function scannedLetter({ key, code, shiftKey }: KeyboardEvent): string {
 const valueIn = (place: Element): string => ('value' in place ? String(place.value) : '')
 
 function dispatchScan(event: KeyboardEvent, typing: KeySequence): void {
-  const { place, here, code, before, from } = typing
-  if (code.length < MIN_CODE_LENGTH || (event.timeStamp - from) / code.length > MAX_MS_PER_CHARACTER) return
-  if (averageHoldMs(typing, event.timeStamp) > MAX_KEY_HOLD_MS) return
+  const { place, here, code, before } = typing
+  if (code.length < MIN_CODE_LENGTH || !isScannerSpeed(typing, event.timeStamp)) return
   // The user moved to a button before pressing Enter, so the key is meant for the button.
   if (here === 0 && place.matches('button')) return
   const isText = place.matches(TEXT_FIELDS)

@@ -5,6 +5,7 @@ import type { Page } from 'playwright-core'
 import { ADMIN, openPage, startServer, type TestServer } from '../../../tests/harness.ts'
 import { Keyboard } from '../../../tests/keyboard.ts'
 import { waitForValue } from '../../../tests/waiting.ts'
+import { PAUSE_CHECK_MS } from '../../kit/scans.ts'
 
 let server: TestServer
 let page: Page
@@ -172,6 +173,67 @@ it('adds or counts a line for each scan, also of products that a colleague has j
       ['2', '1'],
     ])
   }
+})
+
+/**
+ * Makes the page take all later pauses between keys for those of the user, or of the computer. Otherwise a busy computer
+ * would decide.
+ */
+const pausesAreOf = (cause: 'user' | 'computer') =>
+  page.evaluate(
+    ([checkMs, isUser]) => {
+      const { setTimeout } = globalThis
+      const startTimer = (work: () => void, ms?: number, ...args: []) => {
+        if (ms !== checkMs) return setTimeout(work, ms, ...args)
+        if (isUser) work()
+        return 0
+      }
+      Object.assign(globalThis, { setTimeout: startTimer })
+    },
+    [PAUSE_CHECK_MS, cause === 'user'] as const,
+  )
+
+it('takes the whole code if the computer pauses during the scan, but not a digit typed by hand before it', async () => {
+  await addProduct('0021', main)
+  await pausesAreOf('computer')
+  await open('openCreateSalesInvoiceModal')
+  const lines = () => valuesOf('[data-lines] :is([name=description], [name=quantity])')
+  const pauses: [place: string, ...scan: Parameters<Keyboard['pausedScan']>][] = [
+    ['[data-lines] .picker-input', '10021', 0, false],
+    ['#sinv-product-search', '10021', 0, true],
+    ['[name=quantity]', '10021', 1, false],
+    ['.modal-footer [type=submit] >> nth=-1', '10021', 4, true],
+  ]
+  for (const [i, [place, ...scan]] of pauses.entries()) {
+    await dialog().locator(place).focus()
+    await keyboard.pausedScan(...scan)
+    await waitForValue(lines, ['صنف 10021', String(i + 1)], place)
+  }
+  await dialog().locator('#sinv-product-search').focus()
+  await keyboard.press('1')
+  await keyboard.scan('0021')
+  await waitForValue(lines, ['صنف 10021', '4', 'صنف 0021', '1'])
+
+  await open('openAddProductModal')
+  await dialog().locator('#prod-barcode').focus()
+  await keyboard.pausedScan('6221', 0, false)
+  await waitForValue(() => dialog().locator('#prod-barcode').inputValue(), '6221')
+})
+
+it('takes slow digits from a touch screen, which releases its keys at once, for an amount', async () => {
+  await pausesAreOf('user')
+  await open('openCreateSalesInvoiceModal')
+  const lines = () => valuesOf('[data-lines] :is([name=description], [name=quantity])')
+  await dialog().locator('#sinv-product-search').focus()
+  await keyboard.scan('1001')
+  await waitForValue(lines, ['صنف 1001', '1'])
+  await dialog().locator('[name=quantity]').selectText()
+  for (const key of [...'1003', 'Tab']) await keyboard.press(key, 400, 0, 0)
+  await waitForValue(lines, ['صنف 1001', '1003'])
+  await dialog().locator('[name=quantity]').selectText()
+  await keyboard.press('5', 400, 0, 0)
+  await keyboard.scan('1003')
+  await waitForValue(lines, ['صنف 1001', '5', 'صنف 1003', '1'])
 })
 
 it('sends no form while scanned codes are still being looked up', async () => {

@@ -14,6 +14,7 @@ import {
   type TestServer,
   TODAY,
 } from '../../../tests/harness.ts'
+import { Keyboard } from '../../../tests/keyboard.ts'
 import { waitForValue } from '../../../tests/waiting.ts'
 
 declare function closeModal(force: boolean): boolean
@@ -103,11 +104,12 @@ it('sells scanned products with payment, and shows and corrects the invoice', as
 
   await page.goto(`${server.url}/app#/sales`)
   await page.getByRole('button', { name: 'إنشاء فاتورة مبيعات' }).click()
-  const scan = page.locator('#sinv-product-search')
+  const search = page.locator('#sinv-product-search')
+  const keyboard = await Keyboard.of(page)
   const row = page.locator('.invoice-lines tbody tr')
   const scanned = async (quantity: string) => {
-    await scan.pressSequentially('6221')
-    await scan.press('Enter')
+    await search.focus()
+    await keyboard.scan('6221')
     await waitForValue(() => row.locator('[name=quantity]').inputValue(), quantity)
   }
   await scanned('1')
@@ -128,9 +130,9 @@ it('sells scanned products with payment, and shows and corrects the invoice', as
     await pressed.promise
     await route.continue()
   })
-  await scan.pressSequentially('6333')
-  await scan.press('Enter')
-  await scan.press('Enter')
+  await search.focus()
+  await keyboard.scan('6333')
+  await keyboard.press('Enter')
   pressed.resolve()
   await waitForValue(
     () =>
