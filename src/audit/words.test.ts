@@ -3,6 +3,7 @@ import { globSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { translateAction, translateEntity, translateField } from '../../core/audit/vocabulary.ts'
+import { VIEW_KEYS } from '../company/auditLog.ts'
 import { platformInquiriesDb } from '../db/central.ts'
 import { db } from '../db/connections.ts'
 
@@ -16,6 +17,9 @@ const written = (pattern: RegExp): string[] => [
   ...new Set(SOURCES.flatMap((source) => [...source.matchAll(pattern)].map(([, word = '']) => word))),
 ]
 
+/** The types of record in the audit trail of companies. Production passes them as an argument. */
+const RECORD_TYPES = written(/\b(?:entity(?:Type)?: |recordEvent\(ctx, [\w']+, )'(\w+)'/g)
+
 const hasLatin = (text: string): boolean => /[A-Za-z]/.test(text)
 
 test('every recorded action and record type has an Arabic name', () => {
@@ -28,12 +32,20 @@ test('every recorded action and record type has an Arabic name', () => {
     [...acts, ...named].filter((act) => hasLatin(translateAction(act))),
     [],
   )
-  const types = written(/\bentityType: '(\w+)'/g)
-  assert.ok(types.includes('JournalEntry'))
   assert.deepEqual(
-    types.filter((type) => hasLatin(translateEntity(type))),
+    RECORD_TYPES.filter((type) => hasLatin(translateEntity(type))),
     [],
   )
+})
+
+test('users see the last actions on every type of record, except on wages and what administrators do', () => {
+  const wages =
+    'AdvanceInstallment EmployeeAdvance EmployeeSalaryComponent PayrollRecord PayrollRun SalaryComponent'
+  const administration = `Backup Branch Company CompanyData CompanySettings CustomerInquiry DashboardPreferences
+    EtaSettings PermissionCheck Role SecurityConfiguration Session SuperAdminUser SystemConfiguration User
+    UserDashboardPreferences UserMenuPreferences database`
+  const hidden = `${wages} ${administration}`.split(/\s+/)
+  assert.deepEqual(RECORD_TYPES.filter((type) => !(type in VIEW_KEYS)).sort(), hidden.sort())
 })
 
 test('every column has an Arabic name', () => {

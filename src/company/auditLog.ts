@@ -5,7 +5,7 @@ import { type LocalizedAuditEntry, localizeAuditEntry } from '../audit/readers.t
 import { db } from '../db/connections.ts'
 import { type Figures, LongList } from '../db/longList.ts'
 import type { PermissionKey } from '../db/permissionCatalogue.ts'
-import { and, inList, type SqlClause } from '../db/sql.ts'
+import { and, limitTo, type SqlClause } from '../db/sql.ts'
 import type { Ctx } from '../http/context.ts'
 
 interface AuditRow {
@@ -38,7 +38,7 @@ const MAX_ROWS = 200
 const MAX_NOTICES = 5
 
 /** The right that shows users the actions on each type of record. */
-const VIEW_KEYS: Readonly<Record<string, PermissionKey>> = {
+export const VIEW_KEYS: Readonly<Record<string, PermissionKey>> = {
   JournalEntry: 'accounting.journal.view',
   // The log does not tell wages from payments to suppliers.
   PaymentVoucher: 'accounting.journal.view',
@@ -46,6 +46,7 @@ const VIEW_KEYS: Readonly<Record<string, PermissionKey>> = {
   FiscalYear: 'accounting.journal.view',
   AccountingPeriod: 'accounting.journal.view',
   Account: 'accounting.account.view',
+  ChartOfAccounts: 'accounting.account.view',
   Customer: 'sales.customer.view',
   SalesInvoice: 'sales.invoice.view',
   SalesReturn: 'sales.invoice.view',
@@ -59,12 +60,17 @@ const VIEW_KEYS: Readonly<Record<string, PermissionKey>> = {
   Bom: 'manufacturing.bom.view',
   bom: 'manufacturing.bom.view',
   ProductionOrder: 'manufacturing.order.view',
+  production_order: 'manufacturing.order.view',
+  // Bills of materials write this one when they set the cost of their product.
+  product: 'manufacturing.bom.view',
   Employee: 'hr.employee.view',
   Department: 'hr.department.view',
   Position: 'hr.position.view',
   WorkShift: 'hr.shift.view',
   AttendanceRecord: 'hr.attendance.view',
   LeaveRequest: 'hr.leave.view',
+  LeaveType: 'hr.leave.view',
+  EmployeeLeaveBalance: 'hr.leave.view',
 }
 
 /**
@@ -77,23 +83,32 @@ export function getAuditLogs(ctx: Ctx): AuditNotice[] | LongList<AuditNotice> {
   const requestedCount = wholeNumber(query.limit) ?? 0
   const count = requestedCount > 0 ? requestedCount : DEFAULT_COUNT
   if (!hasAnyKey(ctx, ['settings.company.view']))
-    return latest(ctx, Math.min(count, MAX_NOTICES), visibleTo(ctx)).map(noticeOf)
-  return query.limit === 'all' ? auditTrail(ctx) : latest(ctx, Math.min(count, MAX_ROWS))
+    return readActs(ctx, latestVisible(ctx), limitTo({ limit: Math.min(count, MAX_NOTICES) })).map(noticeOf)
+  if (query.limit === 'all') return auditTrail(ctx)
+  return readActs(ctx, ofCompany(ctx), limitTo({ limit: Math.min(count, MAX_ROWS) }))
 }
 
 export const getAuditLog = (ctx: Ctx): AuditLogEntry | undefined =>
-  readActs(ctx, { sql: 'log.id = ?', params: [ctx.params.id] })[0]
+  readActs(ctx, and(ofCompany(ctx), { sql: 'log.id = ?', params: [ctx.params.id] }))[0]
 
 const noticeOf = ({ old_values, new_values, breakdown, ip_address, ...notice }: AuditLogEntry): AuditNotice =>
   notice
 
-function visibleTo(ctx: Ctx): SqlClause {
+/**
+ * The latest actions by the user, and the latest on each type of record that he may see. Each is searched by an index,
+ * because users who may see little would otherwise read the whole log.
+ */
+function latestVisible(ctx: Ctx): SqlClause {
   const visible = Object.entries(VIEW_KEYS).filter(([, key]) => hasAnyKey(ctx, [key]))
-  const { sql, params } = inList(
-    'log.entity_type',
-    visible.map(([type]) => type),
-  )
-  return { sql: `(log.user_id = ? OR ${sql})`, params: [ctx.user.id, ...params] }
+  const latest = (condition: string) => `SELECT rowid FROM audit_logs WHERE company_id = ? AND ${condition}
+    ORDER BY created_at DESC, rowid DESC LIMIT ${MAX_NOTICES}`
+  return {
+    sql: `log.rowid IN (
+      SELECT rowid FROM (${latest('user_id = ?')}) UNION ALL
+      SELECT act.rowid FROM json_each(?) type
+      CROSS JOIN audit_logs act ON act.rowid IN (${latest('entity_type = type.value')}))`,
+    params: [ctx.companyId, ctx.user.id, JSON.stringify(visible.map(([type]) => type)), ctx.companyId],
+  }
 }
 
 const ofCompany = ({ companyId }: Ctx): SqlClause => ({ sql: 'log.company_id = ?', params: [companyId] })
@@ -133,12 +148,12 @@ function countActs({ sql, params }: SqlClause): Figures {
   return figures
 }
 
-const latest = (ctx: Ctx, count: number, wanted?: SqlClause): AuditLogEntry[] =>
-  readActs(ctx, wanted, { sql: 'LIMIT ?', params: [count] })
-
-function readActs(ctx: Ctx, wanted?: SqlClause, page: SqlClause = { sql: '', params: [] }): AuditLogEntry[] {
-  const { companyId, company } = ctx
-  const where = and(ofCompany(ctx), wanted)
+/** `where` has to select rows of the company. */
+function readActs(
+  { companyId, company }: Ctx,
+  where: SqlClause,
+  page: SqlClause = { sql: '', params: [] },
+): AuditLogEntry[] {
   const rows = db.all<AuditRow>(
     `SELECT log.id, log.user_name, log.action, log.module, log.entity_type, log.entity_id, log.entity_name,
        log.business_code, log.old_values, log.new_values, log.ip_address, log.created_at, log.user_id,

@@ -79,4 +79,14 @@ it('lists the latest actions that concern a user: his own, and those on records 
     return data.map(({ id }) => id).join(' ')
   }
   assert.deepEqual([await idsFor(CLERK), await idsFor(ADMIN)], ['3 0', '4 3 2 1 0'])
+
+  for (const id of ['a', 'b', 'c', 'd'])
+    insertRow('audit_logs', {
+      id,
+      company_id: COMPANY,
+      created_at: '2',
+      entity_type: 'Customer',
+      user_id: CLERK,
+    })
+  assert.equal(await idsFor(CLERK), '3 d c b a')
 })

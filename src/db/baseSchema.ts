@@ -229,7 +229,11 @@ export const BASE_TABLES: readonly Table[] = [
       ip_address TEXT,
       user_agent TEXT,
       ${CREATED}`,
-    indexes: ['idx_audit_company_created (company_id, created_at)', 'idx_audit_user (user_id)'],
+    indexes: [
+      'idx_audit_company_created (company_id, created_at)',
+      'idx_audit_type (company_id, entity_type, created_at)',
+      'idx_audit_user (user_id, created_at)',
+    ],
   },
   {
     name: 'notifications',
