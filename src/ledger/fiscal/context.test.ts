@@ -3,14 +3,17 @@ import { beforeEach, describe, it } from 'node:test'
 import { getLocalDateString } from '../../../core/dates.ts'
 import { COMPANY } from '../../../tests/company.ts'
 import { addEntry, addYear, clearCalendar } from '../../../tests/fiscal.ts'
+import { ctxOf } from '../../../tests/users.ts'
 import { settings } from '../../company/settings.ts'
 import { db } from '../../db/connections.ts'
+import { endpoint } from '../../http/endpoint.ts'
 import {
   buildJournalFyClause,
   getActiveFiscalYear,
   getActiveFiscalYearRecord,
   getEffectiveFiscalYear,
   getFiscalYear,
+  inActiveYear,
   resolveFiscalYearIdForDate,
 } from './context.ts'
 import { assertYearOpen } from './openYear.ts'
@@ -68,6 +71,34 @@ describe('the effective year', () => {
     assert.equal(effective(), 'fy_2026')
   })
 
+  it('is the active one for a service that ignores the view, up to the end of its transaction', async () => {
+    addYear(2025)
+    addYear(2026, { is_active: 1 })
+    set('viewing', 'fy_2025')
+    for (const headers of [{}, { 'x-form-key': 'k1' }]) {
+      const seen: unknown[] = []
+      const see = () => seen.push(effective())
+      const ctx = ctxOf()
+      Object.assign(ctx.req.headers, headers)
+      const work = inActiveYear(() => db.transaction(() => db.perTransaction({}, see, see)))
+      await endpoint(work, { message: () => String(see()) })(ctx)
+      // In the service, at the end of its transaction, and while the response is composed.
+      assert.deepEqual(seen, ['fy_2026', 'fy_2026', 'fy_2025 👁'])
+    }
+  })
+
+  it('stays the one in view for other requests while such a service waits', async () => {
+    addYear(2025)
+    addYear(2026, { is_active: 1 })
+    set('viewing', 'fy_2025')
+    const waiting = inActiveYear(async () => {
+      await null
+      return effective()
+    })()
+    assert.equal(effective(), 'fy_2025 👁')
+    assert.equal(await waiting, 'fy_2026')
+  })
+
   it('is the latest one if all are closed', () => {
     addYear(2024, { is_closed: 1 })
     addYear(2025, { is_closed: 1 })
@@ -76,8 +107,8 @@ describe('the effective year', () => {
 })
 
 it('reads the active year without writing, and stores it only for the ledger', () => {
-  addYear(THIS_YEAR)
-  addYear(1, { start_date: `${THIS_YEAR}-01-02`, end_date: `${THIS_YEAR}-12-31` })
+  addYear(THIS_YEAR, { start_date: `${THIS_YEAR - 1}-12-31` })
+  addYear(1, { start_date: `${THIS_YEAR}-01-01`, end_date: `${THIS_YEAR}-12-31` })
   assert.equal(getActiveFiscalYearRecord(COMPANY)?.id, 'fy_1')
   assert.equal(getFiscalYear(COMPANY, 'fy_1')?.is_active, 0)
 

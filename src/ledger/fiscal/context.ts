@@ -1,3 +1,4 @@
+import { AsyncLocalStorage } from 'node:async_hooks'
 import { getLocalDateString } from '../../../core/dates.ts'
 import { settings } from '../../company/settings.ts'
 import { db } from '../../db/connections.ts'
@@ -58,28 +59,22 @@ export const yearBefore = (
   years = fiscalYears(company_id),
 ): FiscalYear | undefined => years.find(({ end_date }) => end_date < start_date)
 
-let isViewIgnored = false
+/** Set while a service of `inActiveYear` runs, also in its asynchronous parts. Other requests don't see it. */
+const ignoredView = new AsyncLocalStorage<true>()
 
 /**
  * Makes a service work as if the company were viewing no other year. Documents of a year that is only in view can then be
- * undone on a day of an open one. The service must not be asynchronous.
+ * undone on a day of an open one. The hint in the response still names the year in view, whose lists the user sees.
  */
 export const inActiveYear =
   <Args extends unknown[], Result>(service: (...args: Args) => Result) =>
-  (...args: Args): Result => {
-    const before = isViewIgnored
-    isViewIgnored = true
-    try {
-      return service(...args)
-    } finally {
-      isViewIgnored = before
-    }
-  }
+  (...args: Args): Result =>
+    ignoredView.run(true, service, ...args)
 
 /** The years and settings that determine the effective year. */
 export const calendarOf = (companyId: string) => ({
   years: fiscalYears(companyId),
-  named: settings.read(companyId, isViewIgnored ? [ACTIVE_YEAR] : [ACTIVE_YEAR, VIEWED_YEAR]),
+  named: settings.read(companyId, ignoredView.getStore() ? [ACTIVE_YEAR] : [ACTIVE_YEAR, VIEWED_YEAR]),
 })
 
 type Calendar = ReturnType<typeof calendarOf>
