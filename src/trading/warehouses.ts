@@ -32,12 +32,17 @@ export function resolveWarehouse(companyId: string, wanted?: unknown): Warehouse
 
 /**
  * Refuses to undo a document if its goods have already left, in the year in which it was undone. Each line was checked on
- * its own before; this checks the result of all of them.
+ * its own before; this checks the result of all of them. Goods that were already missing before (`leftBefore`) are no reason
+ * to refuse.
  */
 export function assertNothingMissing(
   companyId: string,
   documentId: string,
-  { productId, warehouseId }: { productId: string; warehouseId?: string | null },
+  {
+    productId,
+    warehouseId,
+    leftBefore = 0,
+  }: { productId: string; warehouseId?: string | null; leftBefore?: number },
 ): void {
   const undone = findOwned<{ fiscal_year_id: string | null }>(
     'stock_moves',
@@ -46,7 +51,7 @@ export function assertNothingMissing(
   )
   const goods = { productId, warehouseId, fiscalYearId: undone?.fiscal_year_id }
   const left = availableStock(companyId, goods)
-  if (left >= 0 || allowsNegativeStock(companyId, 'stockMove')) return
+  if (left >= Math.min(0, leftBefore) || allowsNegativeStock(companyId, 'stockMove')) return
   const { name } = requireProduct(companyId, productId, MISSING_PRODUCT)
   throw shortage(
     companyId,

@@ -3,14 +3,17 @@ import { newRowId } from '../../db/codes.ts'
 import { db } from '../../db/connections.ts'
 import { insertRow, updateRow } from '../../db/rows.ts'
 import type { Ctx } from '../../http/context.ts'
+import { cancellationDay } from '../../ledger/fiscal/cancellationDay.ts'
+import { resolveFiscalYearIdForDate } from '../../ledger/fiscal/context.ts'
 import { authorOf } from '../../ledger/journal/audit.ts'
 import { beginReplacement } from '../../stock/countedGoods.ts'
+import { availableStock } from '../../stock/reading.ts'
 import type { TradeSide } from '../sides.ts'
 import { movePayments } from '../vouchers/allocations.ts'
 import { assertNothingMissing } from '../warehouses.ts'
 import { type ComputedLine, insertInvoiceLines } from './contents.ts'
 import { numberFor } from './creation.ts'
-import { undoInvoice } from './effects.ts'
+import { undoInvoice, undoneInvoice } from './effects.ts'
 import { goodsOf } from './goods.ts'
 import { findInvoice, type Invoice, type InvoiceLine, linesOf } from './invoices.ts'
 import { positionsInDay } from './portions.ts'
@@ -82,11 +85,18 @@ export function replacePurchase(
     status,
     ...contents
   } = edited
+  const replacedOn = edited.invoice_date
+  const undoneOn = cancellationDay(ctx, { ...undoneInvoice(side, stored), replacedOn, chosenDay })
+  const fiscalYearId = resolveFiscalYearIdForDate(companyId, undoneOn)
+  const replaced = goodsOf(linesOf(side, stored.id)).map(({ product_id: productId, warehouse_id }) => {
+    const goods = { productId, warehouseId: warehouse_id || stored.warehouse_id }
+    return { ...goods, leftBefore: availableStock(companyId, { ...goods, fiscalYearId }) }
+  })
   db.transaction(() => {
     beginReplacement()
     const invoice_number = numberFor(companyId, side, {}, edited.invoice_date)
     const reason = `تصحيح، وحلت محلها الفاتورة ${invoice_number}`
-    voidReplaced(ctx, side, stored, { reason, replacedOn: edited.invoice_date, chosenDay })
+    voidReplaced(ctx, side, stored, { reason, replacedOn, chosenDay })
     insertRow(table, { ...contents, id, invoice_number, status: 'DRAFT', created_by: authorOf(ctx) })
     insertInvoiceLines(
       side,
@@ -97,11 +107,7 @@ export function replacePurchase(
     postDraft(ctx, side, { ...(findInvoice(companyId, side, id) as Invoice), placeInDay })
     movePayments(stored.id, id)
     updateRow(table, id, { paid_amount, remaining_amount, status })
-    for (const { product_id, warehouse_id } of goodsOf(linesOf(side, stored.id)))
-      assertNothingMissing(companyId, stored.id, {
-        productId: product_id,
-        warehouseId: warehouse_id || stored.warehouse_id,
-      })
+    for (const goods of replaced) assertNothingMissing(companyId, stored.id, goods)
   })
   return id
 }
