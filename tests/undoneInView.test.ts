@@ -3,6 +3,7 @@ import assert from 'node:assert/strict'
 import { it } from 'node:test'
 import { db } from '../src/db/connections.ts'
 import { insertRow } from '../src/db/rows.ts'
+import type { ProposedDay } from '../src/ledger/fiscal/cancellationDay.ts'
 import { makeActive } from '../src/ledger/fiscal/context.ts'
 import { generateFiscalYearPeriods } from '../src/ledger/fiscal/generation.ts'
 import { createJournalEntry } from '../src/ledger/journal/entries.ts'
@@ -69,7 +70,7 @@ function finish(): string {
   return id
 }
 
-function writeEntry(): string {
+function writeEntry(more = {}): string {
   const [debit, credit] = db.all<{ id: string }>(
     "SELECT id FROM accounts WHERE is_posting = 1 AND is_parent = 0 AND type = 'EQUITY'",
   )
@@ -77,7 +78,7 @@ function writeEntry(): string {
     { account_id: debit?.id ?? '', debit: 5 },
     { account_id: credit?.id ?? '', credit: 5 },
   ]
-  return createJournalEntry(ctx, { date: DAY, description: 'قيد', status: 'POSTED', lines }).id
+  return createJournalEntry(ctx, { date: DAY, description: 'قيد', status: 'POSTED', lines, ...more }).id
 }
 
 /**
@@ -127,4 +128,17 @@ it('undoes every kind of document on the proposed day while its year is in view'
     assert.deepEqual(days, [{ date: day }], path)
   }
   assertBooksAgree()
+})
+
+it('proposes today for vouchers of last year unless this year has opened without them', async () => {
+  await api('POST', 'tenant/fiscal-years/fy_2026/view')
+  const propose = async ({ id }: { id: string }) => {
+    const { data } = await api<ProposedDay>('GET', `tenant/payments/${id}/cancellation-day`)
+    return [data.day, data.isYearSeparate]
+  }
+  const early = createPayment(ctx, payment)
+  assert.deepEqual(await propose(early), [TODAY, false], 'without opening balances, any day is right')
+  writeEntry({ date: '2026-01-01', reference_type: 'OPENING' })
+  assert.deepEqual(await propose(early), [TODAY, true])
+  assert.deepEqual(await propose(createPayment(ctx, payment)), [LAST_DAY, true])
 })

@@ -1,11 +1,13 @@
 import assert from 'node:assert/strict'
-import { describe, it } from 'node:test'
+import { afterEach, beforeEach, describe, it } from 'node:test'
 import { assertBooksAgree } from '../../tests/books.ts'
 import { COMPANY, ctxOf, TODAY } from '../../tests/harness.ts'
+import { settings } from '../company/settings.ts'
 import { db } from '../db/connections.ts'
 import { findOwned } from '../db/owned.ts'
 import { insertRow } from '../db/rows.ts'
 import { getAccountByCode } from '../ledger/chart/accounts.ts'
+import { seedDefaultAccounts } from '../ledger/chart/template.ts'
 import { type FiscalYear, fiscalYears, makeActive } from '../ledger/fiscal/context.ts'
 import { computePartnerBalancesForFy } from '../ledger/fiscal/maps.ts'
 import { createFiscalYear } from '../ledger/fiscal/years.ts'
@@ -29,15 +31,37 @@ import { SIDES, type TradeSide } from './sides.ts'
 import { createPayment, voidPayment } from './vouchers/vouchers.ts'
 
 const { sales, purchases } = SIDES
+const ctx = ctxOf()
+seedDefaultAccounts(COMPANY)
+for (const year of ['2025', '2026'])
+  createFiscalYear(ctx, { name: year, start_date: `${year}-01-01`, end_date: `${year}-12-31` })
+insertRow('warehouses', { id: 'wh', company_id: COMPANY, code: 'W1', name: 'المخزن', is_default: 1 })
+insertRow('warehouses', { id: 'branch', company_id: COMPANY, code: 'W2', name: 'الفرع' })
+insertRow('customers', { id: 'cust', company_id: COMPANY, code: 'C1', name: 'مكتبة الأمل' })
+
+const activate = (name: string) =>
+  makeActive(COMPANY, fiscalYears(COMPANY).find((year) => year.name === name)?.id as string)
+
+/** Enters opening balances of the new year. */
+function openBalances(amount: number, credited?: string): void {
+  const capital = getAccountByCode(COMPANY, '211000')?.id as string
+  createJournalEntry(ctx, {
+    date: '2026-01-01',
+    reference_type: 'OPENING',
+    description: 'أرصدة',
+    status: 'POSTED',
+    lines: [
+      { account_id: capital, debit: amount },
+      { account_id: credited ?? capital, credit: amount },
+    ],
+  })
+}
+
+beforeEach(() => activate('2026'))
 
 it('documents of the previous year are undone in that year while it is active', () => {
-  const ctx = ctxOf()
-  // The first fiscal year created becomes the active one.
-  for (const year of ['2025', '2026'])
-    createFiscalYear(ctx, { name: year, start_date: `${year}-01-01`, end_date: `${year}-12-31` })
-  insertRow('warehouses', { id: 'wh', company_id: COMPANY, code: 'W1', name: 'المخزن', is_default: 1 })
+  activate('2025')
   insertRow('products', { id: 'prd', company_id: COMPANY, sku: 'P1', name: 'دفتر', unit: 'piece' })
-  insertRow('customers', { id: 'cust', company_id: COMPANY, code: 'C1', name: 'مكتبة الأمل' })
   insertRow('suppliers', { id: 'sup', company_id: COMPANY, code: 'S1', name: 'مطابع الشروق' })
   const terms = { auto_post: true, invoice_date: '2025-12-20' }
   const items = (quantity: number) => [{ product_id: 'prd', quantity, unit_price: 10 }]
@@ -80,92 +104,102 @@ it('documents of the previous year are undone in that year while it is active', 
     assert.equal(db.get(`SELECT 1 FROM ${table} WHERE ${date} > '2025-12-31'`), undefined)
 })
 
-it('documents written into the previous year after the new one was opened are undone there, others in the new year', () => {
-  const ctx = ctxOf()
+describe('documents of the previous year, once the new one has opened with its goods and debts,', () => {
   const years = fiscalYears(COMPANY).toReversed() as [FiscalYear, FiscalYear]
-  makeActive(COMPANY, years[1].id)
-  insertRow('products', { id: 'board', company_id: COMPANY, sku: 'P2', name: 'لوح', unit: 'piece' })
-  insertRow('suppliers', { id: 'mill', company_id: COMPANY, code: 'S2', name: 'المنشرة' })
-  const itemsOf = (quantity: number) => [{ product_id: 'board', quantity, unit_price: 10, tax_rate: 0 }]
+  let openings = 0
+  /** The id of both the product and its supplier. */
+  let id = ''
+  const itemsOf = (quantity: number) => [{ product_id: id, quantity, unit_price: 10, tax_rate: 0 }]
   const buy = (quantity: number) =>
     createInvoice(ctx, purchases, {
       auto_post: true,
       invoice_date: '2025-12-20',
-      supplier_id: 'mill',
+      supplier_id: id,
       warehouse_id: 'wh',
       items: itemsOf(quantity),
     }).id
-  const pay = () =>
-    createPayment(ctx, { type: 'SUPPLIER_PAYMENT', party_id: 'mill', amount: 5, date: '2025-12-21' }).id
   /** For each fiscal year: the quantity of the product, and the amount owed to the supplier. */
   const found = () =>
     years.map((year) => [
-      availableStock(COMPANY, { productId: 'board', fiscalYearId: year.id }),
-      computePartnerBalancesForFy(COMPANY, year).supplierBalanceMap.get('mill') ?? 0,
+      availableStock(COMPANY, { productId: id, fiscalYearId: year.id }),
+      computePartnerBalancesForFy(COMPANY, year).supplierBalanceMap.get(id) ?? 0,
     ])
-
-  const [early, known] = [buy(20), buy(80)]
-  const opening = createDocument(ctx, {
-    docType: 'RECEIPT',
-    documentDate: '2026-01-01',
-    destinationWarehouseId: 'wh',
-    items: [{ productId: 'board', quantity: 100, unitCost: 10 }],
-  })
-  postDocument(ctx, opening.id)
-  const capital = getAccountByCode(COMPANY, '211000')?.id as string
-  const owed = findOwned<{ account_id: string }>('suppliers', COMPANY, 'mill')?.account_id as string
-  createJournalEntry(ctx, {
-    date: '2026-01-01',
-    reference_type: 'OPENING',
-    description: 'أرصدة',
-    status: 'POSTED',
-    lines: [
-      { account_id: capital, debit: 1000 },
-      { account_id: owed, credit: 1000 },
-    ],
-  })
   const right = [
     [100, 1000],
     [100, 1000],
   ]
-  assert.deepEqual(found(), right)
+  let early = ''
+  let known = ''
 
-  const corrected = updateInvoice(ctx, purchases, known, { items: itemsOf(70) })
-  assert.deepEqual(found(), [[90, 900], right[1]], 'reversal and new invoice are in the same year')
-  updateInvoice(ctx, purchases, corrected.id, { items: itemsOf(80) })
-  assert.deepEqual(found(), right)
+  beforeEach(() => {
+    id = `mill_${++openings}`
+    insertRow('products', { id, company_id: COMPANY, sku: id, name: 'لوح', unit: 'piece' })
+    insertRow('suppliers', { id, company_id: COMPANY, code: id, name: `المنشرة ${openings}` })
+    early = buy(20)
+    known = buy(80)
+    const opening = createDocument(ctx, {
+      docType: 'RECEIPT',
+      documentDate: '2026-01-01',
+      destinationWarehouseId: 'wh',
+      items: [{ productId: id, quantity: 100, unitCost: 10 }],
+    })
+    postDocument(ctx, opening.id)
+    openBalances(1000, findOwned<{ account_id: string }>('suppliers', COMPANY, id)?.account_id)
+    assert.deepEqual(found(), right)
+  })
+  afterEach(() => {
+    db.run('UPDATE fiscal_years SET is_closed = 0')
+    assertBooksAgree()
+  })
 
-  const [late, paid] = [buy(10), pay()]
-  assert.deepEqual(found()[0], [110, 1095])
-  voidPayment(ctx, paid, '')
-  voidInvoice(ctx, purchases, late, '')
-  assert.deepEqual(found(), right)
+  it('are corrected there, but undone in the new one', () => {
+    const corrected = updateInvoice(ctx, purchases, known, { items: itemsOf(70) })
+    assert.deepEqual(found(), [[90, 900], right[1]], 'reversal and new invoice are in the same year')
+    updateInvoice(ctx, purchases, corrected.id, { items: itemsOf(80) })
+    assert.deepEqual(found(), right)
+    voidInvoice(ctx, purchases, early, '')
+    assert.deepEqual(found(), [right[0], [80, 800]])
+  })
 
-  const moved = { invoice_date: '2026-02-01', items: itemsOf(10) }
-  const misdated = updateInvoice(ctx, purchases, buy(10), moved)
-  assert.deepEqual(found(), [right[0], [110, 1100]])
-  voidInvoice(ctx, purchases, misdated.id, '')
+  it('are undone there if they were written later', () => {
+    const late = buy(10)
+    const paid = createPayment(ctx, {
+      type: 'SUPPLIER_PAYMENT',
+      party_id: id,
+      amount: 5,
+      date: '2025-12-21',
+    })
+    assert.deepEqual(found(), [[110, 1095], right[1]])
+    voidPayment(ctx, paid.id, '')
+    voidInvoice(ctx, purchases, late, '')
+    assert.deepEqual(found(), right)
+  })
 
-  voidInvoice(ctx, purchases, early, '')
-  assert.deepEqual(found(), [right[0], [80, 800]])
+  it('can be moved into the new one', () => {
+    const moved = { invoice_date: '2026-02-01', items: itemsOf(10) }
+    const misdated = updateInvoice(ctx, purchases, buy(10), moved)
+    assert.deepEqual(found(), [right[0], [110, 1100]])
+    voidInvoice(ctx, purchases, misdated.id, '')
+    assert.deepEqual(found(), right)
+  })
 
-  const closed = buy(10)
-  db.run('UPDATE fiscal_years SET is_closed = 1 WHERE id = ?', years[0].id)
-  assert.throws(() => voidInvoice(ctx, purchases, closed, ''), { code: 'CANCELLATION_DAY' })
-  voidInvoice(ctx, purchases, closed, '', { date: TODAY })
-  assert.deepEqual(found(), [
-    [110, 1100],
-    [70, 700],
-  ])
-  db.run('UPDATE fiscal_years SET is_closed = 0 WHERE id = ?', years[0].id)
-  assertBooksAgree()
+  it('are undone on a chosen day if their year is closed', () => {
+    const closed = buy(10)
+    db.run('UPDATE fiscal_years SET is_closed = 1 WHERE id = ?', years[0].id)
+    assert.throws(() => voidInvoice(ctx, purchases, closed, ''), { code: 'CANCELLATION_DAY' })
+    voidInvoice(ctx, purchases, closed, '', { date: TODAY })
+    assert.deepEqual(found(), [
+      [110, 1100],
+      [90, 900],
+    ])
+  })
 })
 
 it('while the current year is missing, documents are undone on the last day of their own year', () => {
   const ctx = ctxOf()
-  const [year] = fiscalYears(COMPANY)
-  makeActive(COMPANY, year?.id as string)
   ctx.clientLocalDate = '2027-01-05'
+  // Otherwise vouchers of the previous year would count in the new one too.
+  openBalances(5)
   const receive = (date: string) =>
     createPayment(ctx, { type: 'CUSTOMER_RECEIPT', party_id: 'cust', amount: 5, date })
   assert.throws(() => receive('2027-01-05'), { code: 'NO_FISCAL_YEAR' })
@@ -178,7 +212,6 @@ it('while the current year is missing, documents are undone on the last day of t
 })
 
 describe('a mistake leaves no trace once it is undone', () => {
-  const ctx = ctxOf()
   let products = 0
 
   /**
@@ -188,7 +221,7 @@ describe('a mistake leaves no trace once it is undone', () => {
   function outcomeOf(history: (productId: string) => void, left = 100) {
     const productId = `prd_${++products}`
     insertRow('products', { id: productId, company_id: COMPANY, name: productId, unit: 'piece' })
-    const { row } = db.get<{ row: number }>('SELECT MAX(rowid) AS row FROM journal_entries') ?? {}
+    const { row } = db.get<{ row: number }>('SELECT IFNULL(MAX(rowid), 0) AS row FROM journal_entries') ?? {}
     if (left) trade(productId, purchases, '2025-12-20', left)
     history(productId)
     assertBooksAgree()
@@ -203,9 +236,6 @@ describe('a mistake leaves no trace once it is undone', () => {
     )
     return { held, cost: getProduct(COMPANY, productId)?.cost_price, booked }
   }
-
-  const activate = (name: string) =>
-    makeActive(COMPANY, fiscalYears(COMPANY).find((year) => year.name === name)?.id as string)
 
   const trade = (product_id: string, side: TradeSide, invoice_date: string, quantity: number, price = 10) =>
     createInvoice(ctx, side, {
@@ -243,7 +273,6 @@ describe('a mistake leaves no trace once it is undone', () => {
       move(productId, 'RECEIPT', date, quantity)
 
   it('if it was dated into the previous year, whose goods the new one has received without it', () => {
-    insertRow('warehouses', { id: 'branch', company_id: COMPANY, code: 'W2', name: 'الفرع' })
     const day = '2025-12-28'
     const documentOf = (type: string) => (productId: string) => {
       const id = move(productId, type, day, 19)
@@ -291,8 +320,10 @@ describe('a mistake leaves no trace once it is undone', () => {
     const late = add(5, '2025-12-28')
     const moveToBranch = (quantity: number) => (productId: string) =>
       move(productId, 'TRANSFER', '2025-12-05', quantity)
-    const count = (quantity: number) => (productId: string) =>
-      move(productId, 'COUNT', '2025-12-31', quantity)
+    const count =
+      (quantity: number, date = '2025-12-31') =>
+      (productId: string) =>
+        move(productId, 'COUNT', date, quantity)
     type Step = (productId: string) => unknown
     /**
      * 50 pieces were bought. What happens before and after a wrong invoice is written, and how many pieces each year has
@@ -313,7 +344,26 @@ describe('a mistake leaves no trace once it is undone', () => {
       'counted without them': [20, [], [receive(48)], [48, 50]],
       'counted without a sale': [-20, [], [receive(48)], [48, 50]],
       'opened before': [20, [receive(48)], [receive(21, '2026-02-01')], [69, 50]],
-      'a late invoice of the same quantity': [20, [], [receive(70), add(20, '2025-12-28')], [50, 90]],
+      'counted while an invoice was missing': [20, [], [receive(61), add(11)], [61, 61]],
+      'a wrong sale, counted while another was missing': [-20, [], [receive(32), add(-18)], [32, 32]],
+      'opened with them, but counted without': [
+        20,
+        [],
+        [receive(70), receive(8, '2026-01-02'), count(69, '2026-01-03'), add(11)],
+        [69, 61],
+      ],
+      'opened and counted with them': [
+        20,
+        [],
+        [receive(70), receive(8, '2026-01-02'), count(78, '2026-01-03')],
+        [58, 70],
+      ],
+      'opened without a few pieces, and one lost since': [
+        3,
+        [],
+        [receive(50), count(49, '2026-01-03')],
+        [49, 50],
+      ],
       'a late invoice of goods already counted': [20, [], [count(70), receive(70), add(30)], [50, 70]],
       'counted since': [20, [], [receive(70), count(68)], [50, 68]],
       'goods of two warehouses received into one': [20, [moveToBranch(15)], [receive(70)], [50, 70]],
@@ -417,15 +467,16 @@ describe('a mistake leaves no trace once it is undone', () => {
         for (const step of steps) step(productId)
         undo()
       }
-    const voidWithOther = (productId: string) => {
-      insertRow('products', { id: 'other', company_id: COMPANY, name: 'other', unit: 'piece' })
-      add(50)('other')
+    const voidWithOther = (received: number) => (productId: string) => {
+      const other = `other_${received}`
+      insertRow('products', { id: other, company_id: COMPANY, name: other, unit: 'piece' })
+      add(50)(other)
       activate('2025')
       const { id } = createInvoice(ctx, purchases, {
         auto_post: true,
         invoice_date: '2025-12-10',
         warehouse_id: 'wh',
-        items: [productId, 'other'].map((product_id) => ({
+        items: [productId, other].map((product_id) => ({
           product_id,
           quantity: 20,
           unit_cost: 10,
@@ -434,26 +485,31 @@ describe('a mistake leaves no trace once it is undone', () => {
       })
       activate('2026')
       receive(70)(productId)
-      receive(50)('other')
+      receive(received)(other)
       voidInvoice(ctx, purchases, id, '')
     }
-    const openBalances = () => {
-      const account_id = getAccountByCode(COMPANY, '211000')?.id as string
-      createJournalEntry(ctx, {
-        date: '2026-01-01',
-        reference_type: 'OPENING',
-        description: 'أرصدة',
-        status: 'POSTED',
-        lines: [
-          { account_id, debit: 5 },
-          { account_id, credit: 5 },
-        ],
+    /** As many pieces were lost in both warehouses as were sold by mistake. */
+    const loseInTwoWarehouses = (productId: string) => {
+      move(productId, 'TRANSFER', '2025-12-05', 15)
+      const undo = add(-3)(productId)
+      receive(34)(productId)
+      const { id } = createDocument(ctx, {
+        docType: 'RECEIPT',
+        documentDate: '2026-01-01',
+        destinationWarehouseId: 'branch',
+        items: [{ productId, quantity: 13, unitCost: 10 }],
       })
+      postDocument(ctx, id)
+      undo()
     }
     const histories: Readonly<Record<string, [left: number, history: (productId: string) => void]>> = {
-      'only one of two products was received with it': [50, voidWithOther],
-      'goods without it, balances with it': [50, undoAfter(receive(50), openBalances)],
+      'pieces were lost in two warehouses': [50, loseInTwoWarehouses],
+      'only one of two products was received with it': [50, voidWithOther(50)],
+      'pieces of the other product were lost too': [50, voidWithOther(43)],
+      'goods without it, balances with it': [50, undoAfter(receive(50), () => openBalances(5))],
       'a later receipt completes the quantity': [50, undoAfter(receive(52), receive(18, '2026-02-01'))],
+      'counted while an invoice is still missing': [50, undoAfter(receive(61))],
+      'a late invoice of the same quantity': [50, undoAfter(receive(70), add(20))],
       'opening stock, or a delivery in its place': [0, undoAfter(receive(20, '2026-01-08'))],
     }
     for (const [name, [left, history]] of Object.entries(histories))
@@ -483,6 +539,42 @@ describe('a mistake leaves no trace once it is undone', () => {
         assert.throws(correct, new RegExp(`غير كافٍ لإتمام العملية \\(ينقص: ${missing}\\)`))
     }, 0)
     assert.deepEqual(held, [0, 0])
+  })
+
+  it('if the price of a purchase was wrong, even if more had left than was there', () => {
+    const allowNegative = (isAllowed: boolean) =>
+      settings.write(COMPANY, 'allow_negative_stock', `${isAllowed}`, 'inventory')
+    const sellMissing = (productId: string, quantity: number) => {
+      allowNegative(true)
+      add(-quantity)(productId)
+      allowNegative(false)
+    }
+    const correct = (id: string, product_id: string, quantity: number, more = {}) =>
+      updateInvoice(ctx, purchases, id, {
+        items: [{ product_id, quantity, unit_cost: 10, tax_rate: 0 }],
+        ...more,
+      })
+    const [right, corrected] = [10, 7].map((price) => {
+      const { held, booked } = outcomeOf((productId) => {
+        sellMissing(productId, 25)
+        const { id } = trade(productId, purchases, '2025-12-20', 20, price)
+        assert.throws(() => correct(id, productId, 19), /ينقص: 6/)
+        if (price !== 10) correct(id, productId, 20)
+      }, 0)
+      assert.deepEqual(held, [0, -5])
+      return booked
+    })
+    assert.deepEqual(corrected, right)
+
+    // What the previous year lacks is no reason to take goods from the new one.
+    const moveToNewYear = (productId: string) => {
+      const { id } = trade(productId, purchases, '2025-12-20', 10)
+      receive(60)(productId)
+      trade(productId, sales, '2026-01-10', 58)
+      sellMissing(productId, 70)
+      correct(id, productId, 4, { invoice_date: '2026-02-01' })
+    }
+    assert.throws(() => outcomeOf(moveToNewYear, 50), /ينقص: 4/)
   })
 
   it('if too much of a purchase of the previous year was returned', () => {

@@ -8,72 +8,128 @@ import { type Route, row } from '../../http/routes.ts'
 import { hasOpeningEntry } from '../journal/queries.ts'
 import { type FiscalYear, fiscalYears, getEffectiveFiscalYear, inActiveYear } from './context.ts'
 import { nearestDayInYears } from './missingYear.ts'
-import { isBroughtForward, isStockOpened } from './openingFigures.ts'
+import { areProductsReceived, isBroughtForward } from './openingFigures.ts'
 import { periodsOfYear } from './periods.ts'
-import { assertOpenFor, type GateKind, isOpenFor } from './postingGate.ts'
-import { contains } from './ranges.ts'
+import { assertCouldPost, type GateKind, isOpenFor } from './postingGate.ts'
+import { contains, overlap } from './ranges.ts'
+
+/*
+ * On which day is a document undone if the user chooses none? A cancellation changes the stock and balances of the fiscal
+ * year in which it is dated. A document is "brought forward" if the next year has opened with its goods or amounts. Then
+ * the cancellation belongs in the next year, otherwise in the document's own year:
+ *
+ * | Document                                      | Day of the cancellation                                             |
+ * | --------------------------------------------- | ------------------------------------------------------------------- |
+ * | of the active year, or one that is not over   | today, or the year's last day if it is over                         |
+ * | of an earlier year, brought forward           | today                                                               |
+ * | of an earlier year, not brought forward       | the last day of its own year                                        |
+ * | the same, but that day is closed              | today; if the next year has received its products, the user decides |
+ * | of an earlier year, if the figures don't tell | the user decides                                                    |
+ * | replaced by a corrected one                   | its own date; that of the corrected one if a month is closed or the |
+ * |                                               | goods are counted in between: see `dayOfReplaced`                   |
+ *
+ * If the user has to decide, the request is refused with a question (`CANCELLATION_DAY`), and he sends it again with a day.
+ *
+ * An active year that is over counts as an earlier one once the next year has an opening entry or has received products of
+ * the document.
+ *
+ * `openingFigures.ts` finds out whether goods were brought forward. Vouchers and entries always are until the next year gets
+ * an opening entry, and then only if they were posted before it.
+ *
+ * The document's own month may be closed. Only the day of the cancellation must be open: for a sale its month, for a
+ * purchase only its year. `GATES` in `postingGate.ts` has all kinds.
+ *
+ * Example: 50 pieces were left in December, and a purchase of 20 more was entered by mistake. If the next year has opened
+ * with 70 pieces, the purchase is voided today, and 50 remain. If it has opened with 50, the purchase is voided on
+ * 31 December, and the next year keeps its 50.
+ */
 
 /** A document or entry that is cancelled or replaced. */
 export interface UndoneDocument {
   id: string
   date: string
-  /** What must be open on the day. */
+  /** What must be open on the day. Vouchers have none: their default day needs an open year, a chosen one an open month. */
   gate?: GateKind
   /**
    * Set for vouchers and entries. Their amounts count in the balances of the next year until it gets an opening entry,
    * whereas each year has its own stock.
    */
   isMoney?: boolean
-  /**
-   * The day that the user has chosen, as sent. For a replaced document it only tells whether a later year contains the
-   * document, if the program can't know.
-   */
+  /** The day that the user has chosen, as sent. For a replaced document, it is only an answer: see `answerOf`. */
   chosenDay?: unknown
   /** The day of the document that replaces this one. */
   replacedOn?: string | undefined
-  /** Whether the document's goods were counted in a stocktaking between its date and `until`. */
+  /** Whether the document's goods were counted between its date and `until`. */
   isCounted?: (until: string) => boolean
 }
 
-/** The day on which a document is undone: the one that the user has chosen, or else the default. */
+/** The day on which a document is undone: the one that the user has chosen, or else the default. Adds it to `writtenDays`. */
 export function cancellationDay(ctx: Ctx, undone: UndoneDocument): string {
+  const day = findDay(ctx, undone)
+  ctx.writtenDays.add(day)
+  return day
+}
+
+function findDay(ctx: Ctx, undone: UndoneDocument): string {
   const chosen = undone.replacedOn ? undefined : businessDate(undone.chosenDay)
   if (!chosen) return defaultDay(ctx, undone)
   assertCanChoose(ctx, undone, chosen)
   return chosen
 }
 
-/**
- * Refuses a day that lies before the document or is closed. A later year cannot take the document back if its opening
- * balances were entered before the document, because these do not contain it.
- */
-export function assertCanChoose(
-  ctx: Ctx,
-  { id, date, gate = 'VOUCHER_CANCELLATION' }: UndoneDocument,
-  day: string,
-): void {
-  if (day < date) throw new Refusal(`تاريخ الإلغاء (${day}) لا يمكن أن يسبق تاريخ المستند (${date}).`)
-  const years = fiscalYears(ctx.companyId)
-  assertOpenFor(ctx, gate, day, { fiscalYearId: years.find((year) => contains(year, day))?.id })
-  const own = years.find((year) => contains(year, date))
-  if (!own || own.is_closed || day <= own.end_date) return
-  if (isOpenedBetween(own, day) && isBroughtForward(own, id) === false)
-    throw new Refusal(
-      `سُجلت الأرصدة الافتتاحية قبل هذا المستند فلا تشمله. يرجى إلغاؤه في سنته، بتاريخ لا يتجاوز ${own.end_date}.`,
-    )
+/** The day by the table above. */
+function defaultDay(ctx: Ctx, undone: UndoneDocument): string {
+  const { id, date, gate, replacedOn } = undone
+  const own = fiscalYears(ctx.companyId).find((year) => contains(year, date))
+  const dayInOwnYear = own && replacedOn && dayOfReplaced(ctx, own, { ...undone, replacedOn })
+  if (dayInOwnYear) return dayInOwnYear
+  if (!own || !isYearSeparate(ctx, own, undone)) return todayOrYearEnd(ctx, date, gate)
+
+  const isOpen = isOpenFor(ctx, gate ?? 'ENTRY_REVERSAL', own.end_date, own)
+  if ((isOpen || areProductsReceived(own, id)) && !isBroughtForwardOrAsk(ctx, own, undone)) {
+    if (isOpen) return own.end_date
+    if (!answerOf(own, undone)) throw closedRefusal(ctx, own)
+  }
+  return currentDay(ctx, date, gate)
 }
 
-/** Whether a later year has got an opening entry dated up to `day`. */
-const isOpenedBetween = ({ company_id, end_date }: FiscalYear, day: string): boolean =>
-  hasOpeningEntry(company_id, { start_date: addDays(end_date, 1), end_date: day })
+/**
+ * A replaced document is undone on its own date, so that no month contains it any more. If a month up to the replacement is
+ * closed, or the goods were counted in between, it is undone on the date of the replacement, so that cancellation and
+ * replacement change the same year. If that date is closed too, a document of an earlier year is undone on the last day of
+ * its year. Undefined if the other rows of the table apply, for example because the replacement lies in another year.
+ */
+function dayOfReplaced(
+  ctx: Ctx,
+  own: FiscalYear,
+  undone: UndoneDocument & { replacedOn: string },
+): string | undefined {
+  const { id, date, gate = 'ENTRY_REVERSAL', replacedOn, isCounted } = undone
+  const isOpen = (day: string) => isOpenFor(ctx, gate, day, own)
+  const isEarlier = isOfEarlierYear(ctx, own, id)
+  const isReplacedInYear = contains(own, replacedOn)
+  const otherDay: string = isReplacedInYear ? replacedOn : isEarlier ? own.end_date : ctx.clientLocalDate
+  const laterDay = otherDay > date ? otherDay : date
+  const hasClosedMonth = periodsOfYear(own.id).some(
+    (period) => period.status !== 'OPEN' && overlap(period, { start_date: date, end_date: laterDay }),
+  )
+  const isClosedOrCounted = laterDay > date && (hasClosedMonth || isCounted?.(laterDay))
+  const isMovedToOtherYear = isEarlier && !isReplacedInYear
+  if (!isClosedOrCounted && isOpen(date) && !(isMovedToOtherYear && isBroughtForwardOrAsk(ctx, own, undone)))
+    return date
+  if (!isReplacedInYear) return undefined
+  if (isOpen(laterDay)) return laterDay
+  if (!isEarlier) return undefined
+  assertCouldPost(ctx, gate, own.end_date)
+  return own.end_date
+}
 
 /**
- * The date on which a document is cancelled: today, so that the cancellation comes after later stocktakings.
- * If the company still works in a past year, or the current year is missing, a document of the old year is
- * cancelled on that year's last day; otherwise this year's stock and balances would be wrong. Never earlier
- * than the document itself. If `gate` is given, a day other than today must be open for it.
+ * Today, so that the cancellation comes after later counts. If the document's year is over but still active, it is the last
+ * day of that year, because the next year's stock and balances must not change. If no fiscal year contains today, it is the
+ * nearest day of one. Never earlier than the document itself. If `gate` is given, a day other than today must be open for it.
  */
-export function defaultCancellationDay(ctx: Ctx, documentDate: string, gate?: GateKind): string {
+export function todayOrYearEnd(ctx: Ctx, documentDate: string, gate?: GateKind): string {
   const { companyId, clientLocalDate: today } = ctx
   const year = getEffectiveFiscalYear(companyId)
   return year && contains(year, documentDate) && year.end_date < today
@@ -88,70 +144,9 @@ const currentDay = (ctx: Ctx, documentDate: string, gate?: GateKind): string =>
 /** The given day, or that of the document if it is later. Unless it is today, it must be open for the `gate`. */
 function dayNotBefore(ctx: Ctx, documentDate: string, earliest: string, gate?: GateKind): string {
   const day = documentDate > earliest ? documentDate : earliest
-  if (gate && day !== ctx.clientLocalDate) assertOpenFor(ctx, gate, day)
-  ctx.writtenDays.add(day)
+  if (gate && day !== ctx.clientLocalDate) assertCouldPost(ctx, gate, day)
   return day
 }
-
-/**
- * The date on which a document or entry is cancelled, considering later years and replacements.
- *
- * A document of an earlier year is cancelled in that year, if the year allows it and no later opening
- * balances contain the document. If they don't contain its goods and the year is closed, the user has to decide.
- */
-function defaultDay(ctx: Ctx, undone: UndoneDocument): string {
-  const { id, date, gate, isMoney, chosenDay, replacedOn } = undone
-  const own = fiscalYears(ctx.companyId).find((year) => contains(year, date))
-  const dayInOwnYear = own && replacedOn && dayOfReplaced(ctx, own, { ...undone, replacedOn })
-  if (dayInOwnYear) return dayInOwnYear
-  const isInBalances = isMoney && own && !isOpenedBetween(own, ctx.clientLocalDate)
-  if (!own || isInBalances || !isOfEarlierYear(ctx, own, id)) return defaultCancellationDay(ctx, date, gate)
-
-  const isOpen = isOpenFor(ctx, gate ?? 'ENTRY_REVERSAL', own.end_date, own)
-  if ((isOpen || isStockOpened(own, id)) && !isInLaterYear(ctx, own, undone)) {
-    if (isOpen) return own.end_date
-    const answer = businessDate(chosenDay)
-    if (!answer || answer <= own.end_date) throw closedRefusal(ctx, own)
-  }
-  return currentDay(ctx, date, gate)
-}
-
-/**
- * A replaced document is cancelled on its own date, so that no month contains it any more. If a closed month
- * or a stocktaking already includes it, the cancellation is dated later: on the date of the replacement if
- * both are in the same year, so that a year never gets only half of the correction. Undefined if the document
- * is cancelled like one that is not replaced.
- */
-function dayOfReplaced(
-  ctx: Ctx,
-  own: FiscalYear,
-  undone: UndoneDocument & { replacedOn: string },
-): string | undefined {
-  const { id, date, gate = 'ENTRY_REVERSAL', replacedOn, isCounted } = undone
-  const isOpen = (day: string) => isOpenFor(ctx, gate, day, own)
-  const isEarlier = isOfEarlierYear(ctx, own, id)
-  const isReplacedInYear = contains(own, replacedOn)
-  const nextDay: string = isReplacedInYear ? replacedOn : isEarlier ? own.end_date : ctx.clientLocalDate
-  const later = nextDay > date ? nextDay : date
-  const isReported = periodsOfYear(own.id).some(
-    ({ status, start_date, end_date }) => status !== 'OPEN' && end_date >= date && start_date <= later,
-  )
-  const isAlreadyCounted = later > date && (isReported || isCounted?.(later))
-  const isSeparate = isEarlier && !isReplacedInYear
-  if (!isAlreadyCounted && isOpen(date) && !(isSeparate && isInLaterYear(ctx, own, undone))) return date
-  if (!isReplacedInYear) return undefined
-  if (isOpen(later)) return later
-  if (!isEarlier) return undefined
-  assertOpenFor(ctx, gate, own.end_date)
-  return own.end_date
-}
-
-/** For a document whose own month or year is closed, and whose goods the next year has opened without. */
-const closedRefusal = (ctx: Ctx, { end_date }: FiscalYear): Refusal =>
-  new Refusal(
-    `لا يشمل مخزون السنة التالية هذا المستند، وفترته المحاسبية مغلقة. ألغه بتاريخ ${end_date} بعد إعادة فتحها، أو بتاريخ ${nearestDayInYears(ctx.companyId, ctx.clientLocalDate)} إن كان يشمله.`,
-    { code: 'CANCELLATION_DAY' },
-  )
 
 /**
  * Whether the document's year has ended and a later one has begun. A company that works in an ended year may already have
@@ -163,25 +158,67 @@ function isOfEarlierYear(
   documentId: string,
 ): boolean {
   const isActive = own.id === getEffectiveFiscalYear(companyId)?.id
-  return own.end_date < today && (!isActive || isOpenedBetween(own, today) || isStockOpened(own, documentId))
+  return (
+    own.end_date < today &&
+    (!isActive || hasLaterOpeningEntry(own, today) || areProductsReceived(own, documentId))
+  )
 }
 
-/** Whether a later year contains the document. If the program can't know, the user has to choose the day. */
-function isInLaterYear(
-  ctx: Ctx,
-  own: FiscalYear,
-  { id, chosenDay, replacedOn }: Pick<UndoneDocument, 'id' | 'chosenDay' | 'replacedOn'>,
-): boolean {
-  const isContained = isBroughtForward(own, id)
-  if (isContained !== undefined) return isContained
-  const answer = businessDate(chosenDay)
-  if (answer) return answer > own.end_date
+/**
+ * Whether a later year has its own stock or balances, so that the day decides which of the two years changes. Money counts
+ * in later years too until one of them gets an opening entry.
+ */
+const isYearSeparate = (ctx: Ctx, own: FiscalYear, { id, isMoney }: UndoneDocument): boolean =>
+  isOfEarlierYear(ctx, own, id) && (!isMoney || hasLaterOpeningEntry(own, ctx.clientLocalDate))
+
+/** Whether a later year has got an opening entry dated up to `day`. */
+const hasLaterOpeningEntry = ({ company_id, end_date }: FiscalYear, day: string): boolean =>
+  hasOpeningEntry(company_id, { start_date: addDays(end_date, 1), end_date: day })
+
+/** Whether the document was brought forward. If the figures leave it open, a refusal asks the user. */
+function isBroughtForwardOrAsk(ctx: Ctx, own: FiscalYear, undone: UndoneDocument): boolean {
+  const answer = isBroughtForward(own, undone.id) ?? answerOf(own, undone)
+  if (answer !== undefined) return answer
   const today = nearestDayInYears(ctx.companyId, ctx.clientLocalDate)
-  const document = replacedOn ? 'المستند الخاطئ' : 'هذا المستند'
+  const document = undone.replacedOn ? 'المستند الخاطئ' : 'هذا المستند'
   throw new Refusal(
     `هل تشمل الأرصدة الافتتاحية للسنة التالية ${document}؟ ألغه بتاريخ ${own.end_date} إن كانت لا تشمله، أو بتاريخ ${today} إن كانت تشمله.`,
     { code: 'CANCELLATION_DAY' },
   )
+}
+
+/** The user's answer to that question: yes if the chosen day lies in a later year, no if in the document's own. */
+function answerOf(own: FiscalYear, { chosenDay }: UndoneDocument): boolean | undefined {
+  const day = businessDate(chosenDay)
+  return day ? day > own.end_date : undefined
+}
+
+/** The next year has opened without the document's goods, and the last day of the document's own year is closed. */
+const closedRefusal = (ctx: Ctx, { end_date }: FiscalYear): Refusal =>
+  new Refusal(
+    `لا يشمل مخزون السنة التالية هذا المستند، وفترته المحاسبية مغلقة. ألغه بتاريخ ${end_date} بعد إعادة فتحها، أو بتاريخ ${nearestDayInYears(ctx.companyId, ctx.clientLocalDate)} إن كان يشمله.`,
+    { code: 'CANCELLATION_DAY' },
+  )
+
+/**
+ * Refuses a day that lies before the document or is closed. A later year cannot take the document back if its opening
+ * balances were entered before the document, because these do not contain it.
+ */
+export function assertCanChoose(
+  ctx: Ctx,
+  { id, date, gate = 'VOUCHER_CANCELLATION' }: UndoneDocument,
+  day: string,
+): void {
+  if (day < date) throw new Refusal(`تاريخ الإلغاء (${day}) لا يمكن أن يسبق تاريخ المستند (${date}).`)
+  const years = fiscalYears(ctx.companyId)
+  assertCouldPost(ctx, gate, day, { fiscalYearId: years.find((year) => contains(year, day))?.id })
+  const own = years.find((year) => contains(year, date))
+  // If its own year is closed, only a later one can take the cancellation.
+  if (!own || own.is_closed || day <= own.end_date) return
+  if (hasLaterOpeningEntry(own, day) && isBroughtForward(own, id) === false)
+    throw new Refusal(
+      `سُجلت الأرصدة الافتتاحية قبل هذا المستند فلا تشمله. يرجى إلغاؤه في سنته، بتاريخ لا يتجاوز ${own.end_date}.`,
+    )
 }
 
 /**
@@ -190,7 +227,7 @@ function isInLaterYear(
  */
 export function assertProposedDay(ctx: Ctx, undone: UndoneDocument | undefined): void {
   const proposed = businessDate(ctx.body.proposed_date)
-  const day = undone && proposed && cancellationDay(ctx, undone)
+  const day = undone && proposed && findDay(ctx, undone)
   if (day && day !== proposed)
     throw new Refusal(
       `تغيّر تاريخ الإلغاء الصحيح بعد أن فتحت هذه النافذة: أصبح ${day} بدلاً من ${proposed}. راجعه ثم أكّد من جديد.`,
@@ -201,7 +238,8 @@ export function assertProposedDay(ctx: Ctx, undone: UndoneDocument | undefined):
 /** What a dialog needs to know before it asks for the day on which a document is undone. */
 export interface ProposedDay {
   documentDate: string
-  isOfEarlierYear: boolean
+  /** Whether the day decides which of two years changes. */
+  isYearSeparate: boolean
   /** The default. If it is missing, the user has to choose a day, for this reason. */
   day?: string
   reason?: string
@@ -211,19 +249,16 @@ function proposeDay(ctx: Ctx, undone: UndoneDocument): ProposedDay {
   const own = fiscalYears(ctx.companyId).find((year) => contains(year, undone.date))
   const facts = {
     documentDate: undone.date,
-    isOfEarlierYear: own !== undefined && isOfEarlierYear(ctx, own, undone.id),
+    isYearSeparate: own !== undefined && isYearSeparate(ctx, own, undone),
   }
   try {
-    const day = cancellationDay(ctx, undone)
+    const day = findDay(ctx, undone)
     // The dialogs of vouchers and entries send the shown day back as the chosen one.
     if (undone.isMoney) assertCanChoose(ctx, undone, day)
     return { ...facts, day }
   } catch (error) {
     if (error instanceof Refusal) return { ...facts, reason: error.message }
     throw error
-  } finally {
-    // Nothing was written, so the answer must not say in which year it is.
-    ctx.writtenDays.clear()
   }
 }
 

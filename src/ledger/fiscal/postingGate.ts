@@ -105,19 +105,32 @@ export interface PostingPeriod {
 /** KNOWN_PERIOD needs no full request, because a closed period cannot be approved there. */
 type PostingContext = Pick<Ctx, 'companyId' | 'clientLocalDate'> & Partial<Pick<Ctx, 'writtenDays'>>
 
-/** Refuses an operation on a day for which the year or period is closed, or the year is missing. */
+/**
+ * Refuses an operation on a day for which the year or period is closed, or the year is missing. Otherwise the day counts
+ * as written.
+ */
 export function assertOpenFor<Kind extends GateKind>(
   ctx: Kind extends 'PRODUCTION_ORDER' | 'COST_CHANGE' ? PostingContext : Ctx,
   kind: Kind,
   date?: string | null,
   options: PeriodOptions = {},
 ): PostingPeriod {
+  const { isPlan }: Gate = GATES[kind]
+  const place = assertCouldPost(ctx as Ctx, kind, date, options)
+  if (date && !isPlan) ctx.writtenDays?.add(date.slice(0, 10))
+  return place
+}
+
+/** Like `assertOpenFor`, for a day on which nothing may be written in the end. */
+export function assertCouldPost(
+  ctx: Ctx,
+  kind: GateKind,
+  date?: string | null,
+  options: PeriodOptions = {},
+): PostingPeriod {
   const gate: Gate = GATES[kind]
-  if (date && !gate.isPlan) {
-    assertInYear(ctx.companyId, date)
-    ctx.writtenDays?.add(date.slice(0, 10))
-  }
-  if (gate.requires === 'PERIOD') return requireOpenPeriod(ctx as Ctx, date, options)
+  if (date && !gate.isPlan) assertInYear(ctx.companyId, date)
+  if (gate.requires === 'PERIOD') return requireOpenPeriod(ctx, date, options)
   if (gate.requires === 'KNOWN_PERIOD')
     return findExistingPeriod(ctx.companyId, date ?? ctx.clientLocalDate, gate.refusal)
   if (gate.requires === 'YEAR') assertYearOpen(ctx.companyId, date, gate.refusal)
@@ -129,16 +142,11 @@ export function assertOpenFor<Kind extends GateKind>(
  * for approval.
  */
 export function isOpenFor(ctx: Ctx, kind: GateKind, date: string, { id }: FiscalYear): boolean {
-  const { writtenDays } = ctx
-  // Nothing may be written on this day in the end.
-  ctx.writtenDays = new Set()
   try {
-    assertOpenFor(ctx, kind, date, { fiscalYearId: id })
+    assertCouldPost(ctx, kind, date, { fiscalYearId: id })
     return true
   } catch (error) {
     if (error instanceof Refusal) return false
     throw error
-  } finally {
-    ctx.writtenDays = writtenDays
   }
 }

@@ -3,7 +3,7 @@ import { db } from '../../db/connections.ts'
 import type { Data } from '../../hr/requests.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
-import { defaultCancellationDay } from '../../ledger/fiscal/cancellationDay.ts'
+import { todayOrYearEnd } from '../../ledger/fiscal/cancellationDay.ts'
 import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
 import { reopenDeductions } from '../advances/book.ts'
 import { _logCompensationAudit } from '../auditLog.ts'
@@ -70,7 +70,7 @@ function takeBackEntries(ctx: Ctx, run: PayrollRun, reason: string): void {
   )
   // One date for all counter-entries, not before the last entry, which may be dated ahead.
   const dates = entries.map((entry) => entry.date).sort()
-  const date = defaultCancellationDay(ctx, dates.at(-1) ?? '')
+  const date = todayOrYearEnd(ctx, dates.at(-1) ?? '')
   for (const entry of entries) {
     const isAccrual = entry.id === journal_entry_id
     postCounterEntry(ctx, entry.id, {

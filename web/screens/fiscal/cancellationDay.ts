@@ -44,17 +44,18 @@ export const cancellationDayField = (
     hint: plainBidi(reason ?? hint(documentDate)),
   })
 
+export const TODAY_MEANS_OPENED = 'تاريخ اليوم يعني أن الأرصدة الافتتاحية لهذه السنة تشمله.'
+
 /**
  * The field for documents that move goods. Those of this year are undone today, so they need no field, unless the company
  * still works in a past year. For earlier years, people may know better than the program whether this year's opening
  * balances contain the document.
  */
 export const goodsCancellationDayField = (proposed: ProposedDay, label: string): Html | false =>
-  (proposed.isOfEarlierYear || proposed.day !== getLocalToday()) &&
+  (proposed.isYearSeparate || proposed.day !== getLocalToday()) &&
   cancellationDayField(proposed, {
     label,
-    hint: (date) =>
-      `تاريخ المستند نفسه: ${date}.${proposed.isOfEarlierYear ? ' تاريخ اليوم يعني أن الأرصدة الافتتاحية لهذه السنة تشمله.' : ''}`,
+    hint: (date) => `تاريخ المستند نفسه: ${date}.${proposed.isYearSeparate ? ` ${TODAY_MEANS_OPENED}` : ''}`,
   })
 
 /**

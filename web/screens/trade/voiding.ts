@@ -10,7 +10,7 @@ import {
   type Success,
   textareaField,
 } from '../../kit/index.ts'
-import { cancellationDayField, chosenDay } from '../fiscal/cancellationDay.ts'
+import { cancellationDayField, chosenDay, TODAY_MEANS_OPENED } from '../fiscal/cancellationDay.ts'
 
 interface Voiding {
   title: string
@@ -72,7 +72,12 @@ interface VoucherDayOptions {
   hasHint?: boolean
 }
 
-/** A bounced cheque comes back today, but a typing error should leave no trace on any day. */
+const OWN_DAY = 'إن سُجل بالخطأ فألغه في يومه، فلا يبقى له أثر في كشف الحساب والخزينة.'
+
+/**
+ * A bounced cheque comes back today, but a typing error should leave no trace on any day. Once this year has opening
+ * balances that contain the voucher, only a cancellation of today removes it from them.
+ */
 export const voucherDayField = (
   proposed: ProposedDay,
   { id, hasHint = true }: VoucherDayOptions = {},
@@ -81,7 +86,5 @@ export const voucherDayField = (
     id,
     label: 'تاريخ إلغاء السند',
     hint: (date) =>
-      hasHint
-        ? `تاريخ السند نفسه: ${date}. إن سُجل بالخطأ فألغه في يومه، فلا يبقى له أثر في كشف الحساب والخزينة.`
-        : '',
+      hasHint ? `تاريخ السند نفسه: ${date}. ${proposed.isYearSeparate ? TODAY_MEANS_OPENED : OWN_DAY}` : '',
   })
