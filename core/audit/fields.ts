@@ -593,6 +593,7 @@ export const FIELD_MAP: Dictionary = dictionary({
   total_bonuses: 'إجمالي المكافآت',
   total_overtime_pay: 'إجمالي العمل الإضافي',
   total_gross_earnings: 'إجمالي الاستحقاقات',
+  include_attendance_deductions: 'خصم الغياب',
   total_absence_deductions: 'إجمالي خصم الغياب',
   total_lateness_deductions: 'إجمالي خصم التأخير',
   total_advance_deductions: 'إجمالي خصم السلف',

@@ -5,6 +5,8 @@ export const employeeJoins = (employeeId: string): string =>
 export const PLACE_JOINS = `LEFT JOIN departments department ON department.id = employee.department_id
   LEFT JOIN positions position ON position.id = employee.position_id`
 
+export const IS_EMPLOYED = "employee.is_active = 1 AND employee.status IS NOT 'TERMINATED'"
+
 export const DEPARTMENT_NAME = "COALESCE(department.name, NULLIF(employee.department, ''), 'عام')"
 
 /**

@@ -83,8 +83,7 @@ export interface PayInputs<Installment extends DueInstallment = DueInstallment> 
   assigned: readonly AssignedComponent[]
   companyWide: readonly CompanyWideComponent[]
   installments: readonly Installment[]
-  /** Null if absence is not deducted. */
-  absentDays: number | null
+  absentDays: number
   /** What the employee has already earned this month by pay entered by hand. */
   paidByHand?: number
   /** Decimal places of amounts. */
@@ -126,7 +125,7 @@ export interface Pay<Installment extends DueInstallment = DueInstallment> {
   lines: readonly PayLine[]
   /** The amount deducted for each instalment. */
   installments: readonly { installment: Installment; amount: number }[]
-  absentDays: number | null
+  absentDays: number
   paidByHand: number
   amounts: PayAmounts
 }
@@ -154,7 +153,7 @@ export function computePay<Installment extends DueInstallment>({
     overtime_pay: totalOf('OVERTIME'),
     advance_deductions: 0,
     other_deductions: round(totalOf('DEDUCTION') + paidByHand, decimals),
-    absence_deductions: absenceDeduction(basicSalary, absentDays ?? 0, decimals),
+    absence_deductions: absenceDeduction(basicSalary, absentDays, decimals),
     // Attendance records lateness, but it is never deducted from pay.
     lateness_deductions: 0,
     employer_contributions: totalOf('EMPLOYER_COST'),

@@ -2,7 +2,7 @@ import { numberOrZero } from '../../core/numbers.ts'
 import { bookDecimals } from '../company/localization.ts'
 import { db } from '../db/connections.ts'
 import { and, equal, type SqlClause } from '../db/sql.ts'
-import { DEPARTMENT_NAME, PLACE_JOINS, TITLE } from '../hr/people.ts'
+import { DEPARTMENT_NAME, IS_EMPLOYED, PLACE_JOINS, TITLE } from '../hr/people.ts'
 import { absentDays } from './absence.ts'
 import { type Eligibility, type EmployeeTraits, isEligible } from './assignments/eligibility.ts'
 import type { AssignedComponent, CompanyWideComponent, DueInstallment, PayInputs } from './engine.ts'
@@ -69,7 +69,7 @@ export function loadPayInputs(companyId: string, period: PayPeriod, scope: Scope
       assigned: assigned.get(employee.id) ?? [],
       companyWide: companyWide.filter((component) => isEligible(employee, component)),
       installments: installments.get(employee.id) ?? [],
-      absentDays: absences ? (absences.get(employee.id) ?? 0) : null,
+      absentDays: absences?.get(employee.id) ?? 0,
       decimals,
     },
   }))
@@ -77,8 +77,6 @@ export function loadPayInputs(companyId: string, period: PayPeriod, scope: Scope
 
 const byEmployee = <Row extends EmployeeReference>(rows: readonly Row[]): Map<string, Row[]> =>
   Map.groupBy(rows, ({ employee_id }) => employee_id)
-
-const IS_EMPLOYED = "employee.is_active = 1 AND employee.status IS NOT 'TERMINATED'"
 
 function selectEmployees(companyId: string, { department, employee, ...scope }: Scope): PaidEmployee[] {
   const { sql, params } = and(

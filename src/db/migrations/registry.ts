@@ -94,6 +94,7 @@ import { v183 } from './183_places_of_purchase_discounts.ts'
 import { v186 } from './186_ends_of_orders.ts'
 import { v187 } from './187_days_of_entered_costs.ts'
 import { v188 } from './188_materials_of_cancelled_orders.ts'
+import { v189 } from './189_absence_in_payroll_runs.ts'
 
 export interface Migration {
   version: number
@@ -201,4 +202,5 @@ export const MIGRATIONS: readonly Migration[] = [
   v186,
   v187,
   v188,
+  v189,
 ]

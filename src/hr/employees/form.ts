@@ -1,3 +1,4 @@
+import { EMPLOYMENT_TYPES } from '../../../core/choices.ts'
 import { positiveOrZero } from '../../../core/numbers.ts'
 import { flag, optionalText, textOf } from '../../../core/text.ts'
 import { db } from '../../db/connections.ts'
@@ -7,7 +8,7 @@ import { Refusal } from '../../http/refusal.ts'
 import type { Data } from '../requests.ts'
 import type { EmployeeRow } from './employees.ts'
 
-const EMPLOYMENT_TYPES = ['FULL_TIME', 'PART_TIME', 'CONTRACT', 'TEMPORARY', 'PROBATION']
+/** SUSPENDED is missing: only `toggleEmployeeActive` sets it, together with `is_active`. */
 const STATUSES = ['ACTIVE', 'ON_LEAVE', 'TERMINATED']
 
 /**
@@ -33,7 +34,7 @@ export function valuesOf(companyId: string, data: Data, stored?: EmployeeRow): R
     phone: text(data.phone),
     email: text(data.email),
     work_location: text(data.work_location, 'المقر الرئيسي'),
-    employment_type: oneOf(EMPLOYMENT_TYPES, data.employment_type),
+    employment_type: oneOf(Object.keys(EMPLOYMENT_TYPES), data.employment_type),
     contract_type: text(data.contract_type, 'LIMITED'),
     basic_salary: data.basic_salary === undefined && stored ? undefined : positiveOrZero(data.basic_salary),
     documents: documentsOf(data.documents),

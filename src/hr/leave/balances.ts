@@ -8,7 +8,7 @@ import { and, containing, equal, type SqlClause } from '../../db/sql.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { checkHrPermission } from '../access.ts'
-import { EMPLOYEE_COLUMNS, type EmployeeColumns, employeeJoins } from '../people.ts'
+import { EMPLOYEE_COLUMNS, type EmployeeColumns, employeeJoins, IS_EMPLOYED } from '../people.ts'
 import { companyYear } from '../requests.ts'
 import {
   type AccrualMethod,
@@ -60,8 +60,6 @@ export interface BalanceScope {
 }
 
 export type BalanceKey = Required<BalanceScope>
-
-const IS_EMPLOYED = "employee.is_active = 1 AND employee.status IS NOT 'TERMINATED'"
 
 /** The balances of a year. Missing ones of current employees are created first. */
 export function getEmployeeLeaveBalances(ctx: Ctx, filters: Ctx['query']): LeaveBalance[] {

@@ -30,6 +30,7 @@ export interface ComponentSettings {
   frequency: Frequency
   eligibility_scope: EligibilityScope
   eligibility_filter_value: string | null
+  /** Only recorded: no amount depends on it. */
   is_taxable: number
   is_statutory: number
   statutory_policy_notes: string | null

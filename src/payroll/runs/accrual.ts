@@ -69,7 +69,7 @@ function accrualLines(run: PayrollRun, records: readonly NamedRecord[], accounts
 const expense = (account_id: string, amount: number, memo: string): NewLine[] =>
   amount > 0 ? [{ account_id, debit: amount, memo }] : credit(account_id, -amount, memo)
 
-/** Amounts that are not positive get no line. A run with negative pay therefore never balances. */
+/** Amounts that are not positive get no line. */
 export const credit = (account_id: string, amount: number, memo: string): NewLine[] =>
   amount > 0 ? [{ account_id, credit: amount, memo }] : []
 
@@ -81,8 +81,8 @@ export function payableAccount(companyId: string, employeeId: string): Account {
 }
 
 /**
- * A run does not balance if an employee owes more than the pay, for example the taxes of a month without work.
- * The refusal names these employees and what to do.
+ * A run does not balance if an employee owes more than the pay, for example the taxes of a month without work, because
+ * negative pay gets no line. The refusal names these employees and what to do.
  */
 function assertBalanced(lines: readonly NewLine[], records: readonly NamedRecord[], decimals: number): void {
   const sumOf = (side: 'debit' | 'credit') =>

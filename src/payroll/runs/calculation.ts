@@ -31,13 +31,16 @@ export function calculatePayrollRun(ctx: Ctx, id: string, data: Data = {}): Payr
   return hrOperation(ctx, { operation: 'createPayrollRun' }, () => {
     const run = requireRun(ctx.companyId, id)
     assertOpen(run)
-    return calculate(ctx, run, { withAbsence: data.include_attendance_deductions === true })
+    // If the first calculation was refused, the choice made at the creation still holds.
+    const asked = run.status === 'DRAFT' && run.include_attendance_deductions === 1
+    const { include_attendance_deductions: deductAbsence = asked } = data
+    return calculate(ctx, run, { withAbsence: deductAbsence === true })
   })
 }
 
 /**
- * Calculates a run again and keeps its adjustments. With a manager's approval this also reopens an approved
- * run that is not posted, because it would block its month otherwise.
+ * Calculates a run again and keeps its adjustments and the choice to deduct absence. With a manager's approval
+ * this also reopens an approved run that is not posted, because it would block its month otherwise.
  */
 export function recalculatePayrollRun(ctx: Ctx, id: string, data: Data = {}): PayrollRunDetail {
   return hrOperation(ctx, { operation: 'createPayrollRun' }, () => {
@@ -45,10 +48,9 @@ export function recalculatePayrollRun(ctx: Ctx, id: string, data: Data = {}): Pa
     if (run.status === 'APPROVED' && !run.journal_entry_id)
       requireApproval(ctx, { action: 'RECALCULATE_PAYROLL_RUN', entityType: 'PayrollRun', entityId: id })
     else assertOpen(run)
-    const { include_attendance_deductions: deductAbsence } = data
-    // Without a choice in the form, absence is deducted if it was before, even if no one was absent then.
-    const withAbsence = deductAbsence === undefined ? countsAbsence(run) : deductAbsence === true
-    return calculate(ctx, run, { withAbsence, adjustments: adjustmentsIn(run) })
+    const asked = run.include_attendance_deductions === 1
+    const { include_attendance_deductions: deductAbsence = asked } = data
+    return calculate(ctx, run, { withAbsence: deductAbsence === true, adjustments: adjustmentsIn(run) })
   })
 }
 
@@ -60,10 +62,6 @@ export function adjustmentsIn({ id }: PayrollRun): Map<string, PayrollAdjustment
   )
   return Map.groupBy(adjustments, ({ employee_id }) => employee_id)
 }
-
-export const countsAbsence = ({ id, total_absence_deductions }: PayrollRun): boolean =>
-  total_absence_deductions > 0 ||
-  recordsOf(id).some((record) => readBreakdown(record)?.absent_days !== undefined)
 
 function assertOpen(run: PayrollRun): void {
   if (isOpen(run)) return
@@ -84,18 +82,22 @@ function calculate(ctx: Ctx, run: PayrollRun, { withAbsence, adjustments }: Term
   const payees = selectPayees(run, withAbsence)
   if (payees.length === 0) throw new Refusal('لا يوجد موظفون مؤهلون في النطاق المحدد لاحتساب مسير الرواتب.')
 
+  const firstSalaries = firstBasicSalaries(run)
   // The database deletes their adjustments as well.
   db.run('DELETE FROM payroll_records WHERE payroll_run_id = ?', run.id)
   const multiplier = overtimeMultiplier(ctx.companyId)
-  const records = payees.map((payee) =>
-    writeRecord(run, payee, multiplier, adjustments?.get(payee.employee.id) ?? []),
-  )
+  const records = payees.map(({ employee, inputs }) => {
+    const earlier = adjustments?.get(employee.id) ?? []
+    const pay = recordedPay(inputs, earlier, multiplier, firstSalaries.get(employee.id))
+    return writeRecord(run, employee, pay, earlier)
+  })
   const unpaid = records.filter(({ net_salary }) => net_salary <= 0)
   const totals = totalsOf(records, bookDecimals(ctx.companyId))
   const employees_count = records.length
   const has_exceptions = unpaid.length > 0 ? 1 : 0
   updateRow('payroll_runs', run.id, {
     status: 'CALCULATED',
+    include_attendance_deductions: withAbsence ? 1 : 0,
     approved_by: null,
     approved_by_name: null,
     approved_at: null,
@@ -127,6 +129,15 @@ function calculate(ctx: Ctx, run: PayrollRun, { withAbsence, adjustments }: Term
   return readRun(run.id)
 }
 
+/** The basic salary of each employee when the run was first calculated. Empty before that. */
+const firstBasicSalaries = ({ id }: PayrollRun): Map<string, number> =>
+  new Map(
+    recordsOf(id).map((record) => [
+      record.employee_id,
+      readBreakdown(record)?.first_basic ?? record.basic_salary,
+    ]),
+  )
+
 /**
  * The employees that a run pays. Those in another run of the month, such as that of their department, are
  * left out. Those who were paid by hand get the rest, if there is one.
@@ -152,15 +163,14 @@ function earnsMore(inputs: Payee['inputs']): boolean {
 
 function writeRecord(
   run: PayrollRun,
-  { employee, inputs }: Payee,
-  multiplier: number,
+  employee: Payee['employee'],
+  pay: ReturnType<typeof recordedPay>,
   adjustments: readonly PayrollAdjustment[],
 ) {
-  const record = recordedPay(inputs, adjustments, multiplier)
   const { company_id, payment_date, payroll_month: month, payroll_year: year } = run
   const notes = joinNotes([
     accountProblem(company_id, employee.id),
-    record.net_salary > 0 ? null : `صافي الراتب صفري أو سالب (${record.net_salary})`,
+    pay.net_salary > 0 ? null : `صافي الراتب صفري أو سالب (${pay.net_salary})`,
   ])
   const id = newRowId('pay_', 'payroll_records', 8)
   insertRow('payroll_records', {
@@ -170,7 +180,7 @@ function writeRecord(
     month,
     year,
     payroll_run_id: run.id,
-    ...record,
+    ...pay,
     payment_date,
     status: 'CALCULATED',
     has_exceptions: notes ? 1 : 0,
@@ -178,7 +188,7 @@ function writeRecord(
   })
   for (const adjustment of adjustments)
     insertRow('payroll_adjustments', { ...adjustment, payroll_record_id: id })
-  return { ...record, employee_id: employee.id, employee_name: employee.name }
+  return { ...pay, employee_id: employee.id, employee_name: employee.name }
 }
 
 /**

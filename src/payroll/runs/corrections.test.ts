@@ -8,7 +8,7 @@ import { insertRow, updateRow } from '../../db/rows.ts'
 import type { Data } from '../../hr/requests.ts'
 import { getAccountByCode } from '../../ledger/chart/accounts.ts'
 import { seedDefaultAccounts } from '../../ledger/chart/template.ts'
-import { setActiveFiscalYear } from '../../ledger/fiscal/activeYear.ts'
+import { setActiveFiscalYear, viewFiscalYear } from '../../ledger/fiscal/activeYear.ts'
 import { createFiscalYear } from '../../ledger/fiscal/years.ts'
 import { createJournalEntry } from '../../ledger/journal/entries.ts'
 import { getEmployeeAdvance } from '../advances/advances.ts'
@@ -192,6 +192,43 @@ describe('salaries of December', () => {
     ])
   })
 
+  // December is dated on the very day of its reversal.
+  for (const payroll_month of [10, 12])
+    it(`can be posted in the new year if the old one was closed after the reversal (month ${payroll_month})`, () => {
+      const month = { payroll_month, payroll_year: 2025 }
+      setActiveFiscalYear(ctx, lastYear ?? '')
+      reverse(post(payroll_month, month))
+      setActiveFiscalYear(ctx, thisYear ?? '')
+      db.run('UPDATE fiscal_years SET is_closed = 1 WHERE id = ?', lastYear)
+      refused(
+        () => calculate(payroll_month, month),
+        /مغلقة\. .*\(payment_date، ثم date عند الترحيل\)، ابتداءً من 2026-01-01\.$/,
+      )
+      const { id } = calculate(payroll_month, { ...month, payment_date: '2026-01-01' })
+      approvePayrollRun(ctx, id, {})
+      refused(
+        () => postPayrollRun(ctx, id, {}),
+        'لا يمكن ترحيل مسير رواتب في سنة مالية مغلقة. عُكس مسير سابق لهذا الشهر، ويمكن ترحيل هذا المسير بتاريخ لاحق (date عند الترحيل)، ابتداءً من 2026-01-01.',
+      )
+      postPayrollRun(ctx, id, { date: '2026-01-01' })
+      assertAllAgree('posting in the new year')
+    })
+
+  it('are not proposed for the new year while the old one is open', () => {
+    const october = { payroll_month: 10, payroll_year: 2025 }
+    setActiveFiscalYear(ctx, lastYear ?? '')
+    reverse(post(10, october))
+    const { id } = calculate(10, october)
+    approvePayrollRun(ctx, id, {})
+    viewFiscalYear(ctx, thisYear ?? '')
+    refused(() => postPayrollRun(ctx, id, {}), 'لا يمكن ترحيل مسير رواتب في سنة مالية مغلقة.')
+    setActiveFiscalYear(ctx, thisYear ?? '')
+    refused(
+      () => postPayrollRun(ctx, id, {}),
+      /السنة المالية \(2025\)، ويلزم تعيينها كسنة نشطة.*فور الانتهاء\.$/,
+    )
+  })
+
   it('stay in the old year if they were also reversed there', () => {
     setActiveFiscalYear(ctx, lastYear ?? '')
     reverse(post(12, december))
@@ -220,13 +257,42 @@ describe('salaries that are reversed and posted again in a later month', () => {
     assertAllAgree('doing January again')
   })
 
+  it('stay in their month if the run of an earlier month had named it by mistake', () => {
+    const wrong = () => post(5, { payment_date: '2026-03-31' })
+    const reverseOn = (day: string, { id }: PayrollRunDetail) =>
+      reversePayrollRun(Object.assign(ctxOf(), { clientLocalDate: day }), id, { reason: 'خطأ' })
+    const histories: Record<string, () => void> = {
+      'reversed in March': () => reverseOn('2026-03-31', wrong()),
+      'reversed in April': () => reverseOn('2026-04-03', wrong()),
+      'reversed in May': () => reverseOn('2026-05-04', wrong()),
+      'reversed in June': () => reverseOn('2026-06-02', wrong()),
+      'the right run of May reversed as well': () => {
+        reverseOn('2026-04-03', wrong())
+        reverseOn('2026-06-02', post(5))
+      },
+    }
+    for (const [description, work] of Object.entries(histories)) {
+      for (const table of ['payroll_runs', 'account_days', 'journal_lines', 'journal_entries'])
+        db.run(`DELETE FROM ${table}`)
+      db.run('UPDATE accounts SET balance = 0')
+      work()
+      for (const month of [3, 5]) post(month)
+      const expense = Object.entries(expenseByMonth()).filter(([, amount]) => amount !== 0)
+      assert.deepEqual(Object.fromEntries(expense), { '03': 6000, '05': 6000 }, description)
+      assertAllAgree(description)
+    }
+  })
+
   it('can be posted on a later day if the month of the reversal is closed', () => {
     reverse(post(1))
     const { id } = calculate(1)
     approvePayrollRun(ctx, id, {})
     const close = "UPDATE accounting_periods SET status = ? WHERE start_date = '2026-03-01'"
     db.run(close, 'CLOSED')
-    refused(() => postPayrollRun(ctx, id, {}), /^الفترة المحاسبية .* مغلقة/)
+    refused(
+      () => postPayrollRun(ctx, id, {}),
+      /^الفترة المحاسبية .* مغلقة.*\(date عند الترحيل\)، ابتداءً من 2026-04-01\.$/,
+    )
     postPayrollRun(ctx, id, { date: '2026-04-01' })
     db.run(close, 'OPEN')
     assert.deepEqual(expenseByMonth(), { '01': 6000, '03': -6000, '04': 6000 })
@@ -515,6 +581,23 @@ describe('a calculated run', () => {
     }
     approvePayrollRun(ctx, id, {})
     updateRow('salary_components', tax, { default_value: 0 })
+  })
+
+  it('names employees whose basic salary has changed since the first calculation', () => {
+    const { id } = calculate(1)
+    const recalculateWith = (basic_salary: number) => {
+      updateRow('employees', 'mona', { basic_salary })
+      return recalculatePayrollRun(ctx, id).validation_notes
+    }
+    const raised = /^الموظف \(mona\): راتبه الأساسي \(7000\) بدلاً من \(6000\)/
+    for (let time = 1; time <= 2; time++) assert.match(recalculateWith(7000) ?? '', raised)
+    assert.match(approvePayrollRun(ctx, id, {}).validation_notes ?? '', raised)
+
+    // The raise was meant for February.
+    assert.equal(recalculateWith(6000), null)
+    updateRow('employees', 'mona', { basic_salary: 7000 })
+    approvePayrollRun(ctx, id, {})
+    assert.deepEqual([postPayrollRun(ctx, id, {}), post(2)].map(paidIn), [{ mona: 6000 }, { mona: 7000 }])
   })
 
   it('still pays an employee who is suspended before it is posted', () => {

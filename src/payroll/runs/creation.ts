@@ -9,13 +9,12 @@ import { DEPARTMENTS } from '../../hr/organisation/lists.ts'
 import type { Data } from '../../hr/requests.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
-import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
 import { _logCompensationAudit } from '../auditLog.ts'
 import { ensureDefaultSalaryComponents } from '../components/components.ts'
 import { calendarDate, text } from '../fields.ts'
 import { hrOperation } from '../operation.ts'
 import { calculatePayrollRun } from './calculation.ts'
-import { postingDay } from './postingDay.ts'
+import { assertDayOpen, postingDay } from './postingDay.ts'
 import { type PayrollRun, type PayrollRunDetail, readRun } from './runs.ts'
 
 /** Creates the payroll run of a month and, unless `auto_calculate` is false, calculates it. */
@@ -34,7 +33,8 @@ function insertRun(ctx: Ctx, data: Data): string {
   const department_id = text(data, 'department_id') || null
   const scope = { company_id: companyId, ...month, department_id }
   // If the run repeats a reversed one, its posting can still be dated later than the reversal.
-  assertOpenFor(ctx, 'PAYROLL_RUN', postingDay(scope, payment_date, payment_date))
+  const day = postingDay(scope, payment_date, payment_date)
+  assertDayOpen(ctx, ['PAYROLL_RUN'], { ...day, fields: 'payment_date، ثم date عند الترحيل' })
   if (department_id) requireOwned('departments', companyId, department_id, DEPARTMENTS.messages.missing)
   assertNoOtherRun(companyId, month, department_id)
 
@@ -51,6 +51,7 @@ function insertRun(ctx: Ctx, data: Data): string {
     title,
     ...period,
     payment_date,
+    include_attendance_deductions: data.include_attendance_deductions === true ? 1 : 0,
     notes,
     pay_frequency: text(data, 'pay_frequency') || undefined,
     created_by: ctx.user.id,

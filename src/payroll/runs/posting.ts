@@ -4,14 +4,13 @@ import { updateRow } from '../../db/rows.ts'
 import type { Data } from '../../hr/requests.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
-import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
 import { createJournalEntry } from '../../ledger/journal/entries.ts'
 import { _logCompensationAudit } from '../auditLog.ts'
 import { calendarDate, text } from '../fields.ts'
 import { actorName, hrOperation } from '../operation.ts'
 import { accrualOf } from './accrual.ts'
 import { repayFromPay } from './deductions.ts'
-import { postingDay } from './postingDay.ts'
+import { assertDayOpen, postingDay } from './postingDay.ts'
 import { type PayrollRun, type PayrollRunDetail, readRun, requireRun } from './runs.ts'
 
 /**
@@ -68,8 +67,9 @@ export function postApprovedRun(ctx: Ctx, id: string, date?: string): void {
   const { companyId } = ctx
   const run = requireRun(companyId, id)
   assertApproved(run)
-  const day = postingDay(run, run.payment_date ?? ctx.clientLocalDate, date)
-  assertOpenFor(ctx, 'PAYROLL_POSTING', day)
+  const usual = run.payment_date ?? ctx.clientLocalDate
+  const { day, isRepeated } = postingDay(run, usual, date)
+  assertDayOpen(ctx, ['PAYROLL_POSTING', 'ENTRY'], { day, isRepeated, fields: 'date عند الترحيل' })
   const { records, lines } = accrualOf(run)
   const { id: journal_entry_id, entry_number } = createJournalEntry(ctx, {
     date: day,

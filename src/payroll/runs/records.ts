@@ -72,14 +72,18 @@ export interface PayrollBreakdown {
   overtime: { hours: number; pay: number; multiplier: number }
   /** As calculated; adjustments do not change it. */
   calculations: { gross: number; total_deductions: number; net: number; employer_cost: number }
-  /** Set if absence is deducted, even if there was none. */
-  absent_days?: number
+  /** The basic salary when the run was first calculated. Missing until it is calculated again. */
+  first_basic?: number
   /** What had already been paid for the month by hand. */
   paid_by_hand?: number
   adjustments?: { id: string; type: AdjustmentType; amount: number; reason: string }[]
 }
 
-function breakdownOf(pay: Pay<PayrollInstallment>, multiplier: number): PayrollBreakdown {
+function breakdownOf(
+  pay: Pay<PayrollInstallment>,
+  multiplier: number,
+  first_basic: number | undefined,
+): PayrollBreakdown {
   const { lines, installments, amounts } = pay
   const linesOf = (...kinds: PayLine['kind'][]) =>
     lines.filter(({ kind }) => kinds.includes(kind)).map(lineOf)
@@ -101,7 +105,7 @@ function breakdownOf(pay: Pay<PayrollInstallment>, multiplier: number): PayrollB
       net: amounts.net_salary,
       employer_cost: amounts.total_employer_cost,
     },
-    ...(pay.absentDays !== null && { absent_days: pay.absentDays }),
+    first_basic,
     ...(pay.paidByHand > 0 && { paid_by_hand: pay.paidByHand }),
   }
 }
@@ -181,6 +185,7 @@ export function recordedPay(
   inputs: PayInputs<PayrollInstallment>,
   adjustments: readonly PayrollAdjustment[],
   multiplier: number,
+  firstBasic?: number,
 ): Adjustable {
   const pay = computePay(inputs)
   const calculated = {
@@ -189,7 +194,7 @@ export function recordedPay(
     adjustment_amount: 0,
     adjustment_reason: null,
     adjusted_by: null,
-    breakdown_json: JSON.stringify(breakdownOf(pay, multiplier)),
+    breakdown_json: JSON.stringify(breakdownOf(pay, multiplier, firstBasic)),
   }
   return applyAdjustments<Adjustable>(calculated, adjustments, inputs)
 }

@@ -486,6 +486,24 @@ describe('a payroll run', () => {
     )
   })
 
+  it('deducts absence as asked at its creation, even if its first calculation was refused', () => {
+    absent('omar', '2026-01-05')
+    for (const act of [calculatePayrollRun, recalculatePayrollRun]) {
+      db.run('DELETE FROM payroll_runs')
+      db.run("UPDATE employees SET is_active = 0 WHERE id = 'omar'")
+      refused(
+        () => run(1, { department_id: 'store', include_attendance_deductions: true }),
+        /^لا يوجد موظفون مؤهلون/,
+      )
+      db.run("UPDATE employees SET is_active = 1 WHERE id = 'omar'")
+      const [draft] = getPayrollRuns(ctx)
+      const absence = (data: Data = {}) => act(ctx, draft?.id ?? '', data).total_absence_deductions
+      assert.equal(absence(), 150)
+      assert.equal(absence({ include_attendance_deductions: false }), 0)
+      assert.equal(absence(), 0)
+    }
+  })
+
   it('is accessible only within its company and with permission', () => {
     const { id, items } = run(1)
     const [stranger, clerk] = [ctxOf(OTHER_ADMIN), ctxOf(CLERK)]

@@ -60,6 +60,8 @@ export interface PayrollRun extends RunTotals {
   pay_frequency: string
   department_id: string | null
   payment_date: string | null
+  /** 1 if absence is deducted from the pay. */
+  include_attendance_deductions: number
   status: RunStatus
   total_settled_amount: number
   employees_count: number

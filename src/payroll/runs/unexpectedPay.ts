@@ -2,6 +2,7 @@
 import { addMonths } from '../../../core/months.ts'
 import { db } from '../../db/connections.ts'
 import { paidByHand } from './paidByHand.ts'
+import { readBreakdown } from './records.ts'
 import type { NamedRecord, PayrollRun } from './runs.ts'
 
 /** Employees in another run of the month, such as that of their department. */
@@ -83,8 +84,21 @@ function presentStaff(run: PayrollRun): { id: string; name: string }[] {
 /** Names the employees who may expect pay that they do not get, or another amount. */
 export function unexpectedPayNotes(
   run: PayrollRun,
-  records: readonly Pick<NamedRecord, 'employee_id' | 'employee_name' | 'net_salary'>[],
+  records: readonly Pick<
+    NamedRecord,
+    'employee_id' | 'employee_name' | 'basic_salary' | 'net_salary' | 'breakdown_json'
+  >[],
 ): string[] {
+  // Months have no salaries of their own. A new calculation therefore also pays a raise that is meant for the next month.
+  const newSalaryNotes = records.flatMap((record) => {
+    const { employee_name, basic_salary } = record
+    const first = readBreakdown(record)?.first_basic ?? basic_salary
+    return first === basic_salary
+      ? []
+      : [
+          `الموظف (${employee_name}): راتبه الأساسي (${basic_salary}) بدلاً من (${first}) عند أول احتساب. إن كان يسري من شهر لاحق فأعد راتبه السابق ثم أعد احتساب المسير، وسجّل الراتب الجديد بعد ذلك.`,
+        ]
+  })
   const before = reversedPay(run)
   const changedNotes = records.flatMap(({ employee_id, employee_name, net_salary }) => {
     const former = before.get(employee_id)
@@ -123,5 +137,5 @@ export function unexpectedPayNotes(
         ? `الموظف (${name}): كان راتبه (${former.net_salary}) في المسير المعكوس (${former.code})، ولا يشمله هذا المسير.`
         : `الموظف (${name}): كان على رأس العمل خلال الشهر، ولا يشمله أي مسير عنه.`
     })
-  return [...changedNotes, ...reducedNotes, ...unpaid]
+  return [...newSalaryNotes, ...changedNotes, ...reducedNotes, ...unpaid]
 }

@@ -1,6 +1,6 @@
 import { Refusal } from '../../http/refusal.ts'
 import { loadPayInputs, overtimeMultiplier } from '../inputs.ts'
-import { adjustmentsIn, countsAbsence } from './calculation.ts'
+import { adjustmentsIn } from './calculation.ts'
 import { assertStillOwed } from './deductions.ts'
 import { paidByHand } from './paidByHand.ts'
 import { type PayrollBreakdown, type PayrollRecord, readBreakdown, recordedPay } from './records.ts'
@@ -14,7 +14,8 @@ const CALCULATE_AGAIN_TEXT = 'يلزم إعادة احتساب المسير.'
  */
 export function assertUpToDate(run: PayrollRun, records: readonly NamedRecord[]): void {
   assertStillOwed(records, CALCULATE_AGAIN_TEXT)
-  const scope = { runId: run.id, employedOn: run.pay_period_end, withAbsence: countsAbsence(run) }
+  const withAbsence = run.include_attendance_deductions === 1
+  const scope = { runId: run.id, employedOn: run.pay_period_end, withAbsence }
   const payees = loadPayInputs(run.company_id, paidPeriod(run), scope)
   const inputsOf = new Map(payees.map(({ employee, inputs }) => [employee.id, inputs]))
   const byHand = paidByHand(run)
