@@ -20,6 +20,7 @@ const COST_KEYS: readonly PermissionKey[] = [
   'inventory.product.view',
   'inventory.warehouse.view',
   'inventory.receipt.view',
+  'inventory.receipt.create',
   'inventory.transfer.view',
   'purchasing.invoice.view',
   'purchasing.invoice.create',

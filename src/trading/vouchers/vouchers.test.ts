@@ -374,6 +374,9 @@ it('sellers and buyers see the vouchers of their side, and sums of these only', 
   const unnamed = (side: TradeSide) =>
     createInvoice(ctx, side, { items: [{ quantity: 2, [side.rate]: 50, tax_rate: 0 }], auto_post: true }).id
   const cases: [Data, seenBy?: TradeSide['name']][] = [
+    [{ ...payment, counter_account_id: ensureCustomerAccount(COMPANY, partyId)?.id }, 'sales'],
+    [{ ...payment, counter_account_id: ensureCustomerAdvanceAccount(COMPANY, partyId)?.id }, 'sales'],
+    [{ ...receipt, counter_account_id: ensureSupplierAccount(COMPANY, partyId)?.id }, 'purchases'],
     [{ ...receipt, party_id: partyId }, 'sales'],
     [{ ...payment, party_id: partyId, party_type: 'CUSTOMER' }, 'sales'],
     [{ ...receipt, invoice_id: unnamed(SIDES.sales) }, 'sales'],
