@@ -44,7 +44,9 @@ export function fillMoveDatesAndYears(connection: Connection): void {
       end_date,
     ).changes
   }
-  if (changes > 0 && hasTable(connection, 'stock_days')) recomputeStockDays(connection)
+  if (changes === 0 || !hasTable(connection, 'stock_days')) return
+  // Fails if a migration has yet to add a table that it reads. The start goes on then, so the old rows have to stay.
+  connection.savepoint(recomputeStockDays)
 }
 
 /**

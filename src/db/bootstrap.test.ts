@@ -144,6 +144,31 @@ describe('the database of an old version', () => {
     assert.deepEqual(contents(), before)
   })
 
+  it('keeps its daily stock if that cannot be recomputed, and has it recomputed at the next start', (test) => {
+    test.mock.method(console, 'warn', () => {})
+    const held = () => column('SELECT held_in_year FROM stock_days WHERE is_latest')
+    const receive = (id: string, quantity: number) =>
+      db.run(
+        `INSERT INTO stock_moves (id, company_id, move_number, product_id, type, quantity, created_at)
+         VALUES (?, 'a', ?, 'p', 'IN', ?, '2026-01-01 08:00:00')`,
+        ...[id, id, quantity],
+      )
+    initDatabase()
+    addUsers()
+    db.exec("INSERT INTO products (id, company_id, sku, name) VALUES ('p', 'a', 'P-1', 'سكر')")
+    receive('m1', 3)
+    initDatabase()
+    assert.deepEqual(held(), [3])
+
+    receive('m2', 4)
+    db.exec(`CREATE TRIGGER broken BEFORE INSERT ON stock_days BEGIN SELECT RAISE(ABORT, 'broken'); END`)
+    initDatabase()
+    assert.deepEqual(held(), [3])
+    db.exec('DROP TRIGGER broken')
+    initDatabase()
+    assert.deepEqual(held(), [7])
+  })
+
   it('gets its indexes as they are defined now', () => {
     initDatabase()
     const current = contents()
