@@ -2,23 +2,27 @@
 import { parseArgs } from 'node:util'
 // Makes a safety copy before migrations change the data.
 import '../src/backup/safetyCopy.ts'
-import { cleanDatabase } from '../src/db/clean.ts'
+import { cleanDatabase, listIds } from '../src/db/clean.ts'
 import { Refusal } from '../src/http/refusal.ts'
 
-const { values } = parseArgs({
-  options: {
-    'keep-company': { type: 'string', multiple: true },
-    'keep-user': { type: 'string', multiple: true },
-  },
-})
-const { 'keep-company': companies, 'keep-user': users = [] } = values
-if (!companies) {
-  console.error(
-    'Name what is to stay: npm run clean -- --keep-company ID [--keep-company ID] [--keep-user ID]',
-  )
-  process.exit(2)
+const IDS = { type: 'string', multiple: true } as const
+
+/** If an option is mistyped, reports it and returns none, so that nothing is deleted. */
+function readOptions(): { 'keep-company'?: string[]; 'keep-user'?: string[] } {
+  try {
+    return parseArgs({ options: { 'keep-company': IDS, 'keep-user': IDS } }).values
+  } catch (error) {
+    console.error((error as Error).message)
+    return {}
+  }
 }
+
+const { 'keep-company': companies, 'keep-user': users = [] } = readOptions()
 try {
+  if (!companies)
+    throw new Refusal(
+      `Name what is to stay: npm run clean -- --keep-company ID [--keep-company ID] [--keep-user ID]\n${listIds()}`,
+    )
   cleanDatabase({ companies, users })
 } catch (error) {
   if (!(error instanceof Refusal)) throw error

@@ -31,6 +31,18 @@ export function cleanDatabase({ companies, users }: KeptRecords): void {
   console.log('--- Real companies, accounts, users, and platform SuperAdmins preserved ---')
 }
 
+/** The id and name of each company, followed by those of its users, as lines of text. */
+export function listIds(): string {
+  initDatabase()
+  const lines = db.all<{ line: string }>(
+    `SELECT id AS company, 0 AS is_user, id || '  ' || COALESCE(name, '') AS line FROM companies
+     UNION ALL
+     SELECT company_id, 1, '  ' || id || '  ' || COALESCE(name, username, '') FROM users WHERE company_id IS NOT NULL
+     ORDER BY company, is_user, line`,
+  )
+  return lines.map(({ line }) => line).join('\n')
+}
+
 /** Guards against a mistyped id, which would delete the very record that was to be kept. */
 function assertIdsExist(table: 'companies' | 'users', ids: readonly string[]): void {
   const unknown = ids.filter((id) => !db.get(`SELECT 1 FROM ${table} WHERE id = ?`, id))

@@ -89,9 +89,15 @@ describe('cleanDatabase', () => {
     )
   })
 
-  it('deletes nothing if a given id does not exist, and says so in a line', () => {
-    const { stderr } = spawnSync(process.execPath, ['scripts/clean.ts', '--keep-company', 'comp_nil'])
-    assert.match(String(stderr), /no companies comp_nil\.\n$/)
+  it('deletes nothing if a given id does not exist, or if none is given, and says which there are', () => {
+    const clean = (...options: string[]) =>
+      String(spawnSync(process.execPath, ['scripts/clean.ts', ...options]).stderr)
+    assert.match(clean('--keep-company', 'comp_nil'), /no companies comp_nil\.\n$/)
+    const ids = `[^]+${COMPANY}  .+\\n  ${ADMIN}  `
+    assert.match(clean(), new RegExp(`^Name what is to stay${ids}`))
+    // npm keeps the option for itself if the "--" before it is missing.
+    assert.match(clean(COMPANY), new RegExp(`^Unexpected argument '${COMPANY}'${ids}`))
+    assert.match(clean('--keep-company', COMPANY, '--keep-usr', ADMIN), /^Unknown option '--keep-usr'/)
     assert.equal(db.all('SELECT id FROM companies').length, 1)
   })
 })
