@@ -215,7 +215,7 @@ function costAfter(
 }
 
 /** The moves of one product in one fiscal year that a transaction has written. */
-interface MovedGoods {
+interface NewMoves {
   productId: string
   yearId: string | undefined
   /** The earliest date of the moves. */
@@ -232,7 +232,7 @@ const IS_BEFORE_COUNT = `EXISTS (SELECT 1 FROM stock_moves counted
     AND counted.move_date >= sm.move_date AND ${IS_COUNT('counted')})`
 
 /** The moves that a company has written after a row of `stock_moves`, grouped by product and fiscal year. */
-export function movedSince(companyId: string, row: number): MovedGoods[] {
+export function movedSince(companyId: string, row: number): NewMoves[] {
   const stored = db.all<StoredMove & { productId: string; yearId: string | null; inPlaceOf: string | null }>(
     `SELECT product_id AS productId, fiscal_year_id AS yearId, in_place_of AS inPlaceOf, ${STORED_MOVE}
      FROM stock_moves sm NOT INDEXED
@@ -255,7 +255,7 @@ export function movedSince(companyId: string, row: number): MovedGoods[] {
  */
 export function costAfterNewMoves(
   companyId: string,
-  { productId, yearId, day, inPlaceOf, moves }: MovedGoods,
+  { productId, yearId, day, inPlaceOf, moves }: NewMoves,
   before: YearStock,
 ): number | undefined {
   let { cost } = before

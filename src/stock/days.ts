@@ -196,7 +196,7 @@ function addToDays(
 
 /** Changes the unit cost of a move and the values in the daily balances. Production uses this when it is repriced. */
 export function changeCostOfMove(id: string, unitCost: number): void {
-  const move = db.get<StoredMove>(
+  const move = db.get<ValuedMove>(
     `SELECT *, ${MOVE_DATE('sm')} AS day, stock_change AS change FROM stock_moves sm WHERE id = ?`,
     id,
   )
@@ -217,7 +217,7 @@ export function changeCostOfMove(id: string, unitCost: number): void {
   db.run('UPDATE stock_moves SET unit_cost = ? WHERE id = ?', unitCost, id)
 }
 
-interface StoredMove {
+interface ValuedMove {
   company_id: string
   product_id: string
   warehouse_id: string | null

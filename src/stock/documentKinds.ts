@@ -20,13 +20,13 @@ type Labels = Readonly<Record<string, string>>
 /** Kind of the moves that reverse opening stock while it is being corrected. */
 export const OPENING_CANCEL = 'OPENING_CANCEL'
 
-const DOCUMENT_TYPES: Labels = {
+const TYPE_LABELS: Labels = {
   RECEIPT: 'إذن إضافة / استلام مخزني',
   ISSUE: 'إذن صرف مخزني',
   TRANSFER: 'إذن تحويل بين المستودعات',
   ADJUSTMENT: 'تسوية مخزنية جردية',
 }
-const DOCUMENT_STATES: Labels = {
+const STATE_LABELS: Labels = {
   POSTED: 'مرحل ومقيد بالدفاتر',
   APPROVED: 'معتمد',
   CANCELLED: 'معكوس/ملغي',
@@ -89,12 +89,12 @@ function warehouseDocument(move: SourcedMove): SourceDocument | undefined {
   const { id, document_number, document_date, status, total_amount, journal_entry_id } = row
   return {
     type: 'WAREHOUSE_DOCUMENT',
-    type_label: DOCUMENT_TYPES[row.doc_type] ?? 'سند مستودعي',
+    type_label: TYPE_LABELS[row.doc_type] ?? 'سند مستودعي',
     id,
     document_number,
     document_date,
     status,
-    status_label: DOCUMENT_STATES[row.reversal_document_id ? 'CANCELLED' : status] ?? 'مسودة',
+    status_label: STATE_LABELS[row.reversal_document_id ? 'CANCELLED' : status] ?? 'مسودة',
     total_amount,
     reason: row.reason || row.notes || '',
     notes: row.notes ?? '',

@@ -198,7 +198,7 @@ const transaction = (): Transaction =>
     },
   )
 
-interface MovedGoods {
+interface GoodsToMove {
   productId: string
   warehouseId: string | null | undefined
   quantity: number
@@ -210,7 +210,7 @@ interface MovedGoods {
  * the same in all as if they had left at once. If the stock has changed by another quantity, as before a count, the
  * value of the goods themselves is returned.
  */
-export function measureValueChange(cause: Cause, goods: MovedGoods, move: () => unknown): number {
+export function measureValueChange(cause: Cause, goods: GoodsToMove, move: () => unknown): number {
   const { productId, warehouseId, quantity, unitCost } = goods
   const act = changesInYear(cause)
   const { decimals } = act

@@ -66,7 +66,7 @@ interface SoldLine {
 }
 
 /** Goods moved for one document, and their cost. Both are negative for goods that came back. */
-interface MovedGoods {
+interface DocumentGoods {
   document: number
   product_id: string
   quantity: number
@@ -201,7 +201,7 @@ function lineProfitList(
          FROM ${table} JOIN ${lines} WHERE ${sql} ORDER BY document.rowid, line.rowid`,
         ...params,
       )
-      const moved = db.all<MovedGoods>(
+      const moved = db.all<DocumentGoods>(
         `SELECT document.rowid AS document, move.product_id, IIF(move.type = 'IN', -move.quantity, move.quantity) AS quantity,
            IIF(move.type = 'IN', -1, 1) * move.quantity * move.unit_cost AS cost, 0 AS sold
          FROM ${table} CROSS JOIN stock_moves move
@@ -218,7 +218,7 @@ function lineProfitList(
 /** Spreads discounts over all lines of a document, including those of products that the filters exclude. */
 function computeLineProfits(
   lines: readonly SoldLine[],
-  moved: readonly MovedGoods[],
+  moved: readonly DocumentGoods[],
   products: ReadonlyMap<string, Product>,
   decimals: number,
   isSale: boolean,
@@ -279,8 +279,8 @@ export function resolveLineNormalizedQuantity(
  * leaving stock cost the product's current cost. Units returned without coming back into stock keep their
  * cost in the sale.
  */
-function costsOf(moves: readonly MovedGoods[], isSale: boolean) {
-  const goods = new Map<string, MovedGoods>()
+function costsOf(moves: readonly DocumentGoods[], isSale: boolean) {
+  const goods = new Map<string, DocumentGoods>()
   for (const move of moves) {
     const known = goods.get(move.product_id)
     if (known) {

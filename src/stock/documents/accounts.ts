@@ -46,7 +46,10 @@ export function chosenAccount(companyId: string, keys: readonly string[]): Accou
   return named ? postingAccounts(companyId, '? IN (account.id, account.code)', named)[0] : undefined
 }
 
-/** The first of these accounts that accepts entries, else the first successor of an account with an old code. */
+/**
+ * The first of these accounts that is no group, even if it is deactivated; else the first successor of an account with an
+ * old code.
+ */
 export function getPostingAcc(companyId: string, codes: readonly string[]): Account | undefined {
   const successors = codes.flatMap((code) => LEGACY_ACCOUNT_CODE_MAP.get(code) ?? [])
   return db.get<Account>(
@@ -74,7 +77,7 @@ export function requireOffsetAccount(
 
 /**
  * The inventory account of a warehouse: the linked one, or an account with the warehouse's name, which is then linked.
- * Otherwise the company's first inventory account.
+ * Otherwise the company's first inventory account, which is created if there is none.
  */
 export function resolveWarehouseAccount(companyId: string, warehouseId: string | null): Account | undefined {
   const warehouse = findOwned<Warehouse>('warehouses', companyId, warehouseId)

@@ -21,8 +21,8 @@ import { insertParts, type ReceiptPart, receiptParts } from './entries.ts'
  * earlier receipt. The entries of the receipt are then reversed and written again.
  */
 
-/** The moves of a product in one fiscal year that a transaction has written. */
-interface MovedGoods {
+/** How much of a product a transaction has moved in one fiscal year. */
+interface MovedQuantity {
   company_id: string
   product_id: string
   fiscal_year_id: string
@@ -37,7 +37,7 @@ interface MovedGoods {
  * the transaction.
  */
 export function updateReceiptEntries(lastMove: number): void {
-  const moved = db.all<MovedGoods>(
+  const moved = db.all<MovedQuantity>(
     `SELECT company_id, product_id, fiscal_year_id, SUM(ABS(stock_change)) AS quantity, MAX(created_by) AS author,
        MIN((SELECT ${ORDER_IN_DAY('undone')} FROM stock_moves undone
          WHERE undone.id = sm.undoes AND sm.reference_type = 'WAREHOUSE_DOCUMENT' AND sm.type <> 'IN')) AS reversedRow
@@ -45,7 +45,7 @@ export function updateReceiptEntries(lastMove: number): void {
      GROUP BY company_id, product_id, fiscal_year_id`,
     lastMove,
   )
-  const receipts = new Map<string, MovedGoods>()
+  const receipts = new Map<string, MovedQuantity>()
   for (const goods of moved)
     for (const year of yearsAffected(goods))
       for (const { id } of receiptsIn(year, goods)) receipts.set(id, goods)
@@ -56,7 +56,7 @@ export function updateReceiptEntries(lastMove: number): void {
  * The next fiscal year and, after a reversal, the same one, because later receipts may now bring in what the reversed
  * one had brought.
  */
-const yearsAffected = ({ company_id, fiscal_year_id: own, reversedRow }: MovedGoods): FiscalYear[] =>
+const yearsAffected = ({ company_id, fiscal_year_id: own, reversedRow }: MovedQuantity): FiscalYear[] =>
   fiscalYears(company_id).filter((year) => {
     const before = yearBefore(year)
     return before && (before.id === own || (reversedRow !== null && year.id === own))
@@ -69,7 +69,7 @@ const yearsAffected = ({ company_id, fiscal_year_id: own, reversedRow }: MovedGo
  */
 const receiptsIn = (
   year: FiscalYear,
-  { product_id, fiscal_year_id, quantity, reversedRow }: MovedGoods,
+  { product_id, fiscal_year_id, quantity, reversedRow }: MovedQuantity,
 ): { id: string }[] =>
   db.all(
     `SELECT DISTINCT id FROM (

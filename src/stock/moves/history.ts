@@ -13,7 +13,7 @@ import {
 import { MOVE_POSITION, type StockMove } from '../reading.ts'
 import { COST_IN_YEAR } from '../yearCosts.ts'
 
-export interface StoredMove extends StockMove {
+export interface MoveRow extends StockMove {
   id: string
   company_id: string
   move_number: string | null
@@ -27,7 +27,7 @@ export interface StoredMove extends StockMove {
   fiscal_year_id: string | null
 }
 
-export interface ListedMove extends StoredMove {
+export interface ListedMove extends MoveRow {
   product_name: string
   product_sku: string | null
   warehouse_name: string | null

@@ -3,6 +3,7 @@ import { beforeEach, describe, it, mock } from 'node:test'
 import { assertBooksAgree } from '../../../tests/books.ts'
 import { addYear, clearCalendar } from '../../../tests/fiscal.ts'
 import { ADMIN, COMPANY, ctxOf, OTHER_ADMIN, OTHER_COMPANY } from '../../../tests/harness.ts'
+import { hideCosts } from '../../access/hiddenFields.ts'
 import { setProtectionPassword, switchProtection } from '../../access/protection.ts'
 import { settings } from '../../company/settings.ts'
 import { db } from '../../db/connections.ts'
@@ -241,6 +242,25 @@ describe('lists of products', () => {
     ]
     for (const [filter, names] of filters) assert.deepEqual(found(filter), names, JSON.stringify(filter))
     assert.deepEqual(getProducts(OTHER_COMPANY), [])
+  })
+
+  it('show no costs to users without rights to them', () => {
+    const columns = db.all<{ name: string }>(
+      "SELECT name FROM pragma_table_info('products') WHERE type = 'REAL' ORDER BY name",
+    )
+    const product = Object.fromEntries(columns.map(({ name }) => [name, 1]))
+    const [shown = {}] = hideCosts({ user: {}, roles: [], permissions: [] }, [product])
+    // `hideCosts` knows costs by the names of their columns, so a new column has to be judged before it is added here.
+    assert.deepEqual(Object.keys(shown), [
+      'max_stock_level',
+      'min_quantity',
+      'pack_sale_price',
+      'pieces_per_pack',
+      'reorder_point',
+      'safety_stock',
+      'sale_price',
+      'stock_quantity',
+    ])
   })
 
   it('with low stock begin with the lowest quantity', () => {

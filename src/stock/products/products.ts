@@ -1,4 +1,5 @@
 import { sum } from '../../../core/aggregates.ts'
+import type { ITEM_TYPES } from '../../../core/choices.ts'
 import { numberOrZero } from '../../../core/numbers.ts'
 import { textOf } from '../../../core/text.ts'
 import { db } from '../../db/connections.ts'
@@ -11,9 +12,7 @@ import { hasMoved } from './history.ts'
 import { refreshMadeCosts } from './madeCosts.ts'
 import { placesOf } from './places.ts'
 
-export const ITEM_TYPES = ['FINISHED_GOODS', 'RAW_MATERIAL', 'SEMI_FINISHED', 'PACKAGING', 'SERVICE'] as const
-
-export type ItemType = (typeof ITEM_TYPES)[number]
+export type ItemType = keyof typeof ITEM_TYPES
 
 /** A stored product. Quantities and prices are per base unit. */
 export interface Product {

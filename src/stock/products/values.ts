@@ -1,9 +1,10 @@
+import { ITEM_TYPES } from '../../../core/choices.ts'
 import { numberOrZero, positiveOrZero, readNumber, round } from '../../../core/numbers.ts'
 import { textOf } from '../../../core/text.ts'
 import { bookDecimals } from '../../company/localization.ts'
 import { db } from '../../db/connections.ts'
 import { Refusal } from '../../http/refusal.ts'
-import { ITEM_TYPES, type ItemType, type Product } from './products.ts'
+import type { ItemType, Product } from './products.ts'
 
 /** A product as sent by a form. Fields missing from the form are undefined. */
 export type ProductData = Readonly<Record<string, unknown>>
@@ -57,7 +58,7 @@ const textOrNull = (value: unknown, stored: string | null = null): string | null
 
 function readItemType(value: unknown): ItemType | undefined {
   const type = textOf(value).toUpperCase()
-  return ITEM_TYPES.find((known) => known === type)
+  return Object.hasOwn(ITEM_TYPES, type) ? (type as ItemType) : undefined
 }
 
 /** A pack needs both a name and a number of pieces. Its prices default to those of the pieces. */
