@@ -6,6 +6,7 @@ import { postsManufacturing } from './settings.ts'
 
 const ORDER_STATES: Readonly<Record<string, string>> = {
   COMPLETED: 'مكتمل',
+  PARTIALLY_COMPLETED: 'مكتمل جزئياً',
   IN_PROGRESS: 'قيد التشغيل',
   RELEASED: 'محرر ومصرح',
   CANCELLED: 'ملغي',

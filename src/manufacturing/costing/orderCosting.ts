@@ -72,19 +72,9 @@ export type ClassifiedMaterials = ReturnType<typeof classifyMaterials>
 export const classifyMaterials = ({ order, plan, issues, scrapLogs, allocations }: OrderCostingInput) =>
   classifyOrderMaterialIssues(order, plan, issues, scrapLogs, sumAllocations(allocations).get('SCRAP'))
 
-/**
- * The figures without materials and allocations, each under one name. Everything is computed from unrounded
- * values and rounded once in the result.
- */
-export function costFigures(input: OrderCostingInput, materials = classifyMaterials(input)) {
-  const { order, decimals } = input
-  const money = (amount: number) => round(amount, decimals)
-  const moneyWithoutEpsilon = (amount: number) => roundWithoutEpsilon(amount, decimals)
-  const compare = (planned: number, actual: number) => ({
-    planned: moneyWithoutEpsilon(planned),
-    actual: moneyWithoutEpsilon(actual),
-    variance: moneyWithoutEpsilon(actual - planned),
-  })
+/** The planned and actual costs of an order, not yet rounded. */
+function sumCosts(input: OrderCostingInput, materials: ClassifiedMaterials) {
+  const { order } = input
   const allocated = sumAllocations(input.allocations)
   const planned = {
     material: materials.plannedDirectMaterialCost,
@@ -105,20 +95,22 @@ export function costFigures(input: OrderCostingInput, materials = classifyMateri
   }
   const plannedTotal = totalOf(planned)
   const actualTotal = Math.max(0, totalOf(actual) - materials.recoverableScrap)
+  const variancePercentage = plannedTotal > 0 ? ((actualTotal - plannedTotal) / plannedTotal) * 100 : 0
   // Scrap recorded as an amount adds no cost: it is a part of what the issued materials cost.
   const spent = totalOf({ ...actual, scrap: materials.materialIssuesScrapCost })
-  const variance = {
-    material: actual.material - planned.material,
-    packaging: actual.packaging - planned.packaging,
-    scrap: actual.scrap - planned.scrap,
-    labor: actual.labor - planned.labor,
-    overhead: actual.overhead - planned.overhead,
-    other: actual.other,
-    total: actualTotal - plannedTotal,
-    scrapQuantity: materials.actualScrapQuantity - materials.plannedScrapQuantity,
-  }
-  const variancePercentage = plannedTotal > 0 ? (variance.total / plannedTotal) * 100 : 0
+  const lost = lostCostOf(input, spent, allocated.get('SCRAP'))
+  return { planned, actual, machine, overhead, plannedTotal, actualTotal, variancePercentage, lost }
+}
 
+/**
+ * The figures without materials and allocations, each under one name. Everything is computed from unrounded
+ * values and rounded once in the result.
+ */
+export function costFigures(input: OrderCostingInput, materials = classifyMaterials(input)) {
+  const { order, decimals } = input
+  const money = (amount: number) => round(amount, decimals)
+  const costs = sumCosts(input, materials)
+  const { planned, actual, plannedTotal, actualTotal } = costs
   const target = order.target_quantity || 1
   const produced = numberOrZero(order.produced_quantity)
   const plannedUnitCost = plannedTotal / target
@@ -154,7 +146,7 @@ export function costFigures(input: OrderCostingInput, materials = classifyMateri
     actualPackagingCost: money(actual.packaging),
     actualMaterialWithPackaging: money(actual.material + actual.packaging),
     actualLaborCost: money(actual.labor),
-    actualMachineCost: money(machine),
+    actualMachineCost: money(costs.machine),
     actualTotalOverheadCost: money(actual.overhead),
     actualOtherDirectCost: money(actual.other),
     actualScrapCost: money(actual.scrap),
@@ -164,54 +156,72 @@ export function costFigures(input: OrderCostingInput, materials = classifyMateri
     additionalProductionCosts: money(Math.max(0, actualTotal - actual.material)),
     costPerGoodFinishedUnit: round(actualUnitCost, 4),
     wipValue: money(order.wip_cost),
-    lostCost: money(lostCostOf(input, spent, allocated.get('SCRAP'))),
+    lostCost: money(costs.lost),
 
-    materialVariance: money(variance.material),
-    packagingVariance: money(variance.packaging),
-    laborVariance: money(variance.labor),
-    overheadVariance: money(variance.overhead),
-    otherDirectVariance: money(variance.other),
-    scrapVariance: money(variance.scrap),
-    costVariance: money(variance.total),
-    variancePercentage: round(variancePercentage, PERCENT_DECIMALS),
+    materialVariance: money(actual.material - planned.material),
+    packagingVariance: money(actual.packaging - planned.packaging),
+    laborVariance: money(actual.labor - planned.labor),
+    overheadVariance: money(actual.overhead - planned.overhead),
+    otherDirectVariance: money(actual.other),
+    scrapVariance: money(actual.scrap - planned.scrap),
+    costVariance: money(actualTotal - plannedTotal),
+    variancePercentage: round(costs.variancePercentage, PERCENT_DECIMALS),
     plannedScrapQuantity: round(materials.plannedScrapQuantity, 4),
     actualScrapQuantity: round(materials.actualScrapQuantity, 4),
-    scrapQuantityVariance: round(variance.scrapQuantity, 4),
+    scrapQuantityVariance: round(materials.actualScrapQuantity - materials.plannedScrapQuantity, 4),
 
     ...configurationOf(order, planned, actual),
-    breakdown: {
-      materials: compare(planned.material, actual.material),
-      labor: {
-        ...compare(planned.labor, actual.labor),
-        actualHours: numberOrZero(order.actual_labor_hours),
-      },
-      machineAndOverhead: {
-        planned: moneyWithoutEpsilon(planned.overhead),
-        actualMachine: moneyWithoutEpsilon(machine),
-        actualMachineHours: numberOrZero(order.actual_machine_hours),
-        actualOverhead: moneyWithoutEpsilon(overhead),
-        actualTotal: moneyWithoutEpsilon(actual.overhead),
-        variance: moneyWithoutEpsilon(variance.overhead),
-      },
-      packaging: compare(planned.packaging, actual.packaging),
-      otherDirectCosts: compare(planned.other, actual.other),
-      scrapAndLoss: {
-        ...compare(planned.scrap, actual.scrap),
-        recoverableScrap: moneyWithoutEpsilon(materials.recoverableScrap),
-        abnormalScrap: moneyWithoutEpsilon(materials.abnormalScrap),
-        plannedQuantity: roundWithoutEpsilon(materials.plannedScrapQuantity, 3),
-        actualQuantity: roundWithoutEpsilon(materials.actualScrapQuantity, 3),
-        varianceQuantity: roundWithoutEpsilon(variance.scrapQuantity, 3),
-      },
-      total: {
-        ...compare(plannedTotal, actualTotal),
-        variancePercentage: roundWithoutEpsilon(variancePercentage, PERCENT_DECIMALS),
-      },
-    },
+    breakdown: breakdownOf(input, materials, costs),
     unitCost: {
       planned: round(plannedUnitCost, 4),
       actual: round(actualUnitCost, 4),
       difference: round(actualUnitCost - plannedUnitCost, 4),
+    },
+  }
+}
+
+/** Planned and actual costs side by side, by kind. */
+function breakdownOf(
+  { order, decimals }: OrderCostingInput,
+  materials: ClassifiedMaterials,
+  costs: ReturnType<typeof sumCosts>,
+) {
+  const { planned, actual } = costs
+  const { plannedScrapQuantity, actualScrapQuantity } = materials
+  const money = (amount: number) => roundWithoutEpsilon(amount, decimals)
+  const quantity = (amount: number) => roundWithoutEpsilon(amount, 3)
+  const compare = (planned: number, actual: number) => ({
+    planned: money(planned),
+    actual: money(actual),
+    variance: money(actual - planned),
+  })
+  return {
+    materials: compare(planned.material, actual.material),
+    labor: {
+      ...compare(planned.labor, actual.labor),
+      actualHours: numberOrZero(order.actual_labor_hours),
+    },
+    machineAndOverhead: {
+      planned: money(planned.overhead),
+      actualMachine: money(costs.machine),
+      actualMachineHours: numberOrZero(order.actual_machine_hours),
+      actualOverhead: money(costs.overhead),
+      actualTotal: money(actual.overhead),
+      variance: money(actual.overhead - planned.overhead),
+    },
+    packaging: compare(planned.packaging, actual.packaging),
+    otherDirectCosts: compare(planned.other, actual.other),
+    scrapAndLoss: {
+      ...compare(planned.scrap, actual.scrap),
+      recoverableScrap: money(materials.recoverableScrap),
+      abnormalScrap: money(materials.abnormalScrap),
+      plannedQuantity: quantity(plannedScrapQuantity),
+      actualQuantity: quantity(actualScrapQuantity),
+      varianceQuantity: quantity(actualScrapQuantity - plannedScrapQuantity),
+    },
+    total: {
+      ...compare(costs.plannedTotal, costs.actualTotal),
+      variancePercentage: roundWithoutEpsilon(costs.variancePercentage, PERCENT_DECIMALS),
     },
   }
 }
