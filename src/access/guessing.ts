@@ -8,7 +8,7 @@ import { isRecent } from './lockout.ts'
  */
 
 const WINDOW_MS = 15 * 60_000
-const MAX_FAILURES = 30
+const MAX_FAILURES_OF_CALLER = 30
 const MAX_CALLERS = 10_000
 
 /** The time of each caller's first failure, and the number of failures since then. */
@@ -17,7 +17,7 @@ const callers = new Map<string, { since: number; failures: number }>()
 /** Refuses a caller with too many wrong passwords within 15 minutes. */
 export function assertNotGuessing(caller: string | null | undefined): void {
   const record = caller && callers.get(caller)
-  if (!record || record.failures < MAX_FAILURES) return
+  if (!record || record.failures < MAX_FAILURES_OF_CALLER) return
   if (!isRecent(record.since, WINDOW_MS)) {
     callers.delete(caller)
     return

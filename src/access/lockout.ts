@@ -1,6 +1,9 @@
 import { parseToUtcDate } from '../../core/dates.ts'
 
-/** Wrong passwords in a row until a lock. Some messages also state both numbers. */
+/**
+ * Wrong passwords in a row until a lock. The messages of `signIn.ts`, `desktopSignIn.ts` and `approval.ts` state both
+ * numbers.
+ */
 export const MAX_FAILURES = 5
 const LOCK_MINUTES = 15
 

@@ -4,7 +4,7 @@ import { insertRow } from '../../db/rows.ts'
 import { inList } from '../../db/sql.ts'
 
 /** Failed sign-ins from one address until it is blocked. */
-export const MAX_FAILURES = 5
+export const MAX_FAILURES_OF_ADDRESS = 5
 const FAILURE_WINDOW = '-15 minutes'
 const KNOWN_ADDRESS_PERIOD = '-30 days'
 

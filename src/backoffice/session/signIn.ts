@@ -19,7 +19,7 @@ import { findAdministratorByLogin } from './administrators.ts'
 import {
   type Attempt,
   hasSignedInFrom,
-  MAX_FAILURES,
+  MAX_FAILURES_OF_ADDRESS,
   recentFailures,
   recordFailure,
   recordSuccess,
@@ -80,7 +80,7 @@ function checkAttempt(ctx: Ctx) {
     throw refusal(401, 'MISSING_FIELDS', 'اسم المستخدم/البريد الإلكتروني وكلمة المرور مطلوبة.')
 
   const failures = recentFailures(attempt.address)
-  if (failures >= MAX_FAILURES)
+  if (failures >= MAX_FAILURES_OF_ADDRESS)
     throw refusal(
       429,
       'RATE_LIMIT_EXCEEDED',
@@ -106,7 +106,7 @@ export function loginAdmin(ctx: Ctx): AdministratorSession {
 const refusal = (status: number, code: string, message: string) => new Refusal(message, { status, code })
 
 function wrongPassword(earlierFailures: number): Refusal {
-  const left = MAX_FAILURES - earlierFailures - 1
+  const left = MAX_FAILURES_OF_ADDRESS - earlierFailures - 1
   const notice = left > 0 ? ` (متبقي ${left} محاولات قبل الإيقاف المؤقت)` : ''
   return refusal(401, 'INVALID_CREDENTIALS', `بيانات تسجيل الدخول غير صحيحة.${notice}`)
 }
