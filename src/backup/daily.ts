@@ -1,4 +1,4 @@
-/** Creates a backup every day without a request, and deletes expired ones. */
+/** Creates a backup when the newest one is older than 36 hours, and deletes expired ones. */
 import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { companiesWithBooks } from '../access/companyCopies.ts'
