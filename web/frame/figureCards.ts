@@ -14,3 +14,7 @@ export const figureCard = (
     <div class="figure-value ${look}"><bdi>${value}</bdi></div>
     ${note && html`<div class="figure-note">${asMarkup(note)}</div>`}
   </div>`
+
+/** One of the totals below the lines of a form, in an element `invoice-sums`. */
+export const totalFigure = (label: string, value: string, look = ''): Html =>
+  html`<div class="${look}"><span>${label}</span><b><bdi>${value}</bdi></b></div>`

@@ -14,6 +14,10 @@ export const namedChoices = (names: Readonly<Record<string, string>>): Choice[] 
 export const codedChoices = (names: Readonly<Record<string, string>>): Choice[] =>
   Object.entries(names).map(([id, name]) => ({ id, name: `${name} (${id})` }))
 
+/** The records of a list as choices, each with its code. */
+export const recordChoices = (rows: readonly { id: string; name?: string; code: string }[]): Choice[] =>
+  rows.map(({ id, name, code }) => ({ id, name: `${name} (${code})` }))
+
 export interface SelectSettings {
   /** The value of the record, if it has one. */
   stored: string | number | null | undefined

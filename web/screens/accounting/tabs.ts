@@ -1,3 +1,4 @@
+/** The tabs of the accounting screen. */
 import { firstRecordMessage, type TabSpec, type Workspace } from '../../frame/index.ts'
 import { erpModules } from '../../shell/modules.ts'
 import { renderFiscalManagementTab } from '../fiscal/tab.ts'

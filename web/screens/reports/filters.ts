@@ -1,6 +1,6 @@
 /** The filters that all reports share. */
 import type { Party } from '../../../src/parties/kinds.ts'
-import { EXPORT_TOOL, PRINT_TOOL, REFRESH_TOOL, toolButton } from '../../frame/index.ts'
+import { EXPORT_TOOL, PRINT_TOOL, queryOf, REFRESH_TOOL, toolButton } from '../../frame/index.ts'
 import {
   act,
   type Choice,
@@ -18,9 +18,8 @@ import {
 } from '../../kit/index.ts'
 import { noMatchText } from '../../shell/lists.ts'
 import { erpModules } from '../../shell/modules.ts'
-import { queryOf } from '../accounting/reports/parts.ts'
 import type { ReportsState } from '../accounting/reports/returnToReport.ts'
-import { partyOption } from '../trade/editors/editor.ts'
+import { partyOption } from '../trade/partyOption.ts'
 
 export type ReportTab =
   'pnl' | 'balance-sheet' | 'sales' | 'mappings' | 'warehouse-movement' | 'manufacturing'

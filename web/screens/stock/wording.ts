@@ -31,7 +31,7 @@ export function stateText(words: Words, document: Reversible, place: Place): str
 }
 
 /** Shorter than in the form of a product. */
-export const ITEM_TYPES = {
+export const SHORT_ITEM_TYPES = {
   FINISHED_GOODS: { text: 'منتج تام', tone: 'success' },
   RAW_MATERIAL: { text: 'مادة خام', tone: 'warning' },
   SEMI_FINISHED: { text: 'نصف مصنع', tone: 'info' },
@@ -39,7 +39,7 @@ export const ITEM_TYPES = {
   SERVICE: { text: 'خدمة', tone: 'quiet' },
 } as const satisfies Words
 
-export const ITEM_TYPE_WORDS: Words = { ...ITEM_TYPES, other: ITEM_TYPES.FINISHED_GOODS }
+export const ITEM_TYPE_WORDS: Words = { ...SHORT_ITEM_TYPES, other: SHORT_ITEM_TYPES.FINISHED_GOODS }
 
 export const MOVE_TYPES: Words = {
   IN: { text: 'وارد (+)', print: 'وارد', tone: 'success' },

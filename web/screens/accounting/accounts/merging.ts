@@ -1,5 +1,6 @@
 /** Dialog that adds the missing accounts of the standard chart. */
 import type { MergePreview } from '../../../../src/ledger/chart/template.ts'
+import { figureCard } from '../../../frame/index.ts'
 import { approvalField, callApi, type Html, html, openForm, showToast } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
 import { withRight } from '../../../shell/session.ts'
@@ -42,14 +43,11 @@ export async function openMergeAccountsModal(): Promise<void> {
 const summary = ({ existingCount, toAddCount }: MergePreview): Html =>
   html`<p class="text-success"><b>ضمان الأمان المحاسبي والنزاهة الرقمية:</b> عملية الدمج <b>لا تمس ولا تعدل</b> أي رصيد قائم، ولا تحذف أي حساب مسجل، ولا تكسر أي قيد محاسبي تاريخي. ستقوم العملية فقط بإضافة الحسابات والهياكل الرئيسية المفقودة وتنظيم الشجرة الهرمية.</p>
     <div class="figures">
-      ${figure(String(existingCount), 'الحسابات المسجلة حالياً')}
-      ${figure(`+${toAddCount}`, 'حسابات وهياكل جديدة ستضاف')}
+      ${figureCard('الحسابات المسجلة حالياً', existingCount)}
+      ${figureCard('حسابات وهياكل جديدة ستضاف', `+${toAddCount}`)}
     </div>
     <p><b>التغطية الشاملة للأنشطة في الدليل الموحد:</b></p>
     <ul>${COVERAGE.map(([group, accounts]) => html`<li><b>${group}:</b> ${accounts}</li>`)}</ul>`
-
-const figure = (value: string, label: string): Html =>
-  html`<div class="figure-card"><div class="figure-label">${label}</div><div class="figure-value">${value}</div></div>`
 
 Object.assign(
   erpModules,

@@ -3,10 +3,10 @@ import { formatReferenceType } from '../../../../core/referenceTypes.ts'
 import { safeFileName } from '../../../../core/text.ts'
 import type { EntryWithLines, JournalLine } from '../../../../src/ledger/journal/queries.ts'
 import { formatDateTime, moneyText, openReportPreview } from '../../../engines/index.ts'
+import { amountCell } from '../../../frame/reportParts.ts'
 import { a4Document, type Html, html, signatureRow } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
 import { session } from '../../../shell/session.ts'
-import { amountCell } from '../reports/parts.ts'
 import { isBalanced, loadEntry } from './entry.ts'
 
 const STATUS: Readonly<Record<string, string>> = { POSTED: 'مرحل ومقيد', CANCELLED: 'ملغي ومسترجع' }

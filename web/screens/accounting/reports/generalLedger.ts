@@ -8,10 +8,17 @@ import {
   printTable,
 } from '../../../engines/index.ts'
 import {
+  amountCell,
+  amountOrDash,
   EXPORT_TOOL,
+  figureCard,
   formatReferenceType,
+  type Period,
   PRINT_TOOL,
+  periodFields,
+  queryOf,
   REFRESH_TOOL,
+  readPeriod,
   toolButton,
 } from '../../../frame/index.ts'
 import {
@@ -23,6 +30,7 @@ import {
   createPicker,
   failureCard,
   type Html,
+  hasMember,
   html,
   icon,
   latest,
@@ -34,15 +42,7 @@ import {
 import { erpModules } from '../../../shell/modules.ts'
 import { daysOutsideYear, hasDaysToPrint, outsideYearNotice } from '../../fiscal/outsideYear.ts'
 import { accountOption, accountRank } from '../accountSearch.ts'
-import {
-  amountCell,
-  amountOrDash,
-  dateRange,
-  type Period,
-  periodFields,
-  queryOf,
-  readPeriod,
-} from './parts.ts'
+import { dateRange } from './dateRange.ts'
 import { type ReturnContext, returnBanner } from './returnToReport.ts'
 
 interface LedgerState extends Period {
@@ -123,9 +123,10 @@ function draw(view: HTMLElement, data: GeneralLedgerResult, state: LedgerState):
         ${!hasAccount(data) && invitation()}
       </section>`,
   )
+  // The plain field drawn above, or the previous picker, which stays in place while the user is searching.
   const field = view.querySelector('#gl-account') as HTMLInputElement
   const typed = field.matches('.picker-input') && !field.validity.valid ? field.value : ''
-  const input = placePicker(field.closest<HTMLElement>('.picker') ?? field, data)
+  const input = placeAccountPicker(field.closest<HTMLElement>('.picker') ?? field, data)
   if (typed) resumeSearch(input, typed)
   if (hasFigures) drawTable(view.querySelector('.table-wrap') as Element, data)
 }
@@ -146,8 +147,8 @@ function resumeSearch(input: HTMLInputElement, typed: string): void {
   input.dispatchEvent(new Event('input', { bubbles: true }))
 }
 
-/** Replaces the plain field by the account picker and keeps the focus. */
-function placePicker(field: HTMLElement, data: GeneralLedgerResult): HTMLInputElement {
+/** Replaces a field by a new account picker and keeps the focus. */
+function placeAccountPicker(field: HTMLElement, data: GeneralLedgerResult): HTMLInputElement {
   const hadFocus = field.contains(document.activeElement)
   const { element } = accountPicker(data)
   const input = element.querySelector('input') as HTMLInputElement
@@ -155,7 +156,7 @@ function placePicker(field: HTMLElement, data: GeneralLedgerResult): HTMLInputEl
   const restoreAccount = () => {
     if (!data.account || input.validity.valid) return
     input.setCustomValidity('')
-    placePicker(element, data)
+    placeAccountPicker(element, data)
   }
   element.addEventListener('focusout', restoreAccount)
   element.addEventListener('keydown', ({ key }) => key === 'Escape' && restoreAccount())
@@ -215,20 +216,13 @@ function summary(data: AccountLedger): Html {
   const { openingBalance, totalPeriodDebit, totalPeriodCredit, netMovement, closingBalance } = data
   const ending = `${sideOf(closingBalance, data)} ${closingBalance >= 0 ? '✓' : '(شاذ)'}`
   return html`<div class="figures figures-row">
-    ${figure('رصيد أول المدة المنقول', openingBalance, sideOf(openingBalance, data))}
-    ${figure('إجمالي حركات المدين (+)', totalPeriodDebit, 'حركات مدينة بالفترة')}
-    ${figure('إجمالي حركات الدائن (-)', totalPeriodCredit, 'حركات دائنة بالفترة')}
-    ${figure('صافي حركة الفترة', netMovement, 'التغير الصافي خلال الفترة', netMovement < 0 && 'text-danger')}
-    ${figure('رصيد آخر المدة النهائي', closingBalance, ending, closingBalance < 0 && 'text-danger')}
+    ${figureCard('رصيد أول المدة المنقول', moneyText(openingBalance), sideOf(openingBalance, data))}
+    ${figureCard('إجمالي حركات المدين (+)', moneyText(totalPeriodDebit), 'حركات مدينة بالفترة')}
+    ${figureCard('إجمالي حركات الدائن (-)', moneyText(totalPeriodCredit), 'حركات دائنة بالفترة')}
+    ${figureCard('صافي حركة الفترة', moneyText(netMovement), 'التغير الصافي خلال الفترة', netMovement < 0 && 'text-danger')}
+    ${figureCard('رصيد آخر المدة النهائي', moneyText(closingBalance), ending, closingBalance < 0 && 'text-danger')}
   </div>`
 }
-
-const figure = (label: string, amount: number, note: string, look: string | false = false): Html =>
-  html`<div class="figure-card">
-    <div class="figure-label">${label}</div>
-    <div class="figure-value ${look}">${moneyText(amount)}</div>
-    <div class="figure-note">${note}</div>
-  </div>`
 
 function drawTable(place: Element, data: AccountLedger): void {
   const { rows, filters } = data
@@ -265,9 +259,14 @@ function drawTable(place: Element, data: AccountLedger): void {
 
 const textOfLine = ({ memo, description }: GeneralLedgerRow): string => memo || description || '-'
 
+const entryLink = ({ entry_id, entry_number }: GeneralLedgerRow): Html | string =>
+  hasMember('openViewJournalEntryModal')
+    ? html`<button type="button" class="link" ${callOnClick('openViewJournalEntryModal', entry_id)}>${entry_number}</button>`
+    : entry_number
+
 const ledgerRow = (line: GeneralLedgerRow): Html => html`<tr>
   <td class="code">${line.date}</td>
-  <td class="code"><button type="button" class="link" ${callOnClick('openViewJournalEntryModal', line.entry_id)}>${line.entry_number}</button></td>
+  <td class="code">${entryLink(line)}</td>
   <td>${formatReferenceType(line.reference_type)}</td>
   <td>${textOfLine(line)}</td>
   ${amountCell(line.debit)} ${amountCell(line.credit)}

@@ -10,7 +10,17 @@ import {
   moneyText,
   printTable,
 } from '../../../engines/index.ts'
-import { badge, EXPORT_TOOL, PRINT_TOOL, REFRESH_TOOL, toolButton } from '../../../frame/index.ts'
+import {
+  amountCell,
+  badge,
+  EXPORT_TOOL,
+  PRINT_TOOL,
+  periodFields,
+  queryOf,
+  REFRESH_TOOL,
+  readPeriod,
+  toolButton,
+} from '../../../frame/index.ts'
 import {
   act,
   callApi,
@@ -28,7 +38,7 @@ import {
 import { erpModules } from '../../../shell/modules.ts'
 import { session } from '../../../shell/session.ts'
 import { daysOutsideYear, hasDaysToPrint, outsideYearNotice } from '../../fiscal/outsideYear.ts'
-import { amountCell, dateRange, periodFields, queryOf, readPeriod } from './parts.ts'
+import { dateRange } from './dateRange.ts'
 
 type ViewMode = '6col' | '2col'
 

@@ -6,6 +6,7 @@ import type { WorkShift } from '../../../../src/hr/shifts/shifts.ts'
 import { formatMinutesToHoursAr, getConfiguredTimezone, getLocalToday } from '../../../engines/index.ts'
 import { formatMinutesToHHMM } from '../../../frame/index.ts'
 import {
+  type Answer,
   callApi,
   type Html,
   html,
@@ -13,6 +14,7 @@ import {
   loadRows,
   openForm,
   pickerField,
+  readFields,
   refusedField,
   render,
   selectField,
@@ -23,7 +25,7 @@ import { erpModules } from '../../../shell/modules.ts'
 import { withRight } from '../../../shell/session.ts'
 import { staffChanged } from '../consent.ts'
 import { isActive } from '../lists.ts'
-import { EMPLOYEE_REQUIRED, employeePicker, loadStaffWithLeavers } from '../people.ts'
+import { EMPLOYEE_REQUIRED, employeePicker, loadStaffWithLeavers, type Person } from '../people.ts'
 import { timeField } from '../timeField.ts'
 
 const STATES = [
@@ -86,19 +88,16 @@ const shiftText = ({ name, start_time, end_time, is_default, is_overnight }: Wor
   `${name} (${start_time} - ${end_time})${is_default ? ' ⭐' : ''}${is_overnight ? ' 🌙' : ''}`
 
 async function openAttendanceModal(): Promise<void> {
-  const [staff, all] = await Promise.all([loadStaffWithLeavers(), loadRows<WorkShift>('work-shifts')])
-  const shifts = all.filter(isActive)
-  const defaultShift = shifts.find(({ is_default }) => is_default)
-  let form: HTMLFormElement | undefined
-  const field = (name: string) => form?.elements.namedItem(name) as HTMLInputElement
-  const selectedShift = () => all.find(({ id }) => id === field('shift_id').value)
-  const showPreview = () => {
-    const place = form?.querySelector('#attendance-preview')
-    const status = field('status').value
-    const check_in = field('check_in').value
-    const check_out = field('check_out').value
-    if (place) render(place, previewOf({ status, check_in, check_out }, selectedShift()))
-  }
+  const [staff, shifts] = await Promise.all([loadStaffWithLeavers(), loadRows<WorkShift>('work-shifts')])
+  const defaultShift = shifts.find((shift) => shift.is_default && isActive(shift))
+  let form: HTMLFormElement
+  const field = (name: keyof Fields) => form.elements.namedItem(name) as HTMLInputElement
+  const selectedShift = () => shifts.find(({ id }) => id === field('shift_id').value)
+  const showPreview = () =>
+    render(
+      form.querySelector('#attendance-preview') as Element,
+      previewOf(readFields<Entered>(form), selectedShift()),
+    )
   const applyShiftTimes = () => {
     const shift = selectedShift()
     if (shift && isTimeOfDay(shift.start_time) && isTimeOfDay(shift.end_time)) {
@@ -111,69 +110,71 @@ async function openAttendanceModal(): Promise<void> {
       )
     showPreview()
   }
-  const picker = employeePicker(staff, (employee) => {
-    // Includes shifts that are inactive, because the record is still computed with them.
-    const employeeShift = all.find(({ id }) => id === employee?.shift_id) ?? defaultShift
-    if (!employee || !employeeShift) return
-    const choice = form?.querySelector<HTMLSelectElement>('[name=shift_id]')
-    if (
-      choice &&
-      !isActive(employeeShift) &&
-      ![...choice.options].some(({ value }) => value === employeeShift.id)
-    )
-      choice.add(new Option(shiftText(employeeShift), employeeShift.id))
-    field('shift_id').value = employeeShift.id
+  const chooseShiftOf = (employee: Person | null) => {
+    // Also finds an inactive shift, because the record is still computed with it.
+    const shift = shifts.find(({ id }) => id === employee?.shift_id) ?? defaultShift
+    if (!employee || !shift) return
+    const choice = form.elements.namedItem('shift_id') as HTMLSelectElement
+    if (![...choice.options].some(({ value }) => value === shift.id))
+      choice.add(new Option(shiftText(shift), shift.id))
+    choice.value = shift.id
     applyShiftTimes()
-  })
+  }
   const saved = await openForm<Entered, ListedAttendance>({
     title: 'تسجيل حضور وانصراف يومي',
     sign: 'plus',
-    pickers: [picker],
-    body: html`${pickerField({ id: 'employee_id', label: 'الموظف', required: true })}
-      <div class="form-grid">
-        ${inputField({ id: 'attendance_date', label: 'التاريخ', type: 'date', required: true, value: getLocalToday() })}
-        ${selectField({
-          id: 'shift_id',
-          label: 'الوردية',
-          options: selectOptions(
-            shifts.map((shift) => ({ id: shift.id, name: shiftText(shift) })),
-            { stored: defaultShift?.id, none: '-- اختر الوردية --' },
-          ),
-        })}
-        ${selectField({ id: 'status', label: 'حالة اليوم', options: selectOptions(STATES, { stored: 'PRESENT' }) })}
-        <span></span>
-        ${timeField({ id: 'check_in', label: 'وقت الحضور (Check-In)', value: defaultShift?.start_time })}
-        ${timeField({ id: 'check_out', label: 'وقت الانصراف (Check-Out)', value: defaultShift?.end_time })}
-      </div>
-      <div class="card" id="attendance-preview" role="status"></div>
-      ${inputField({ id: 'notes', label: 'ملاحظات', more: html`placeholder="ملاحظات الحضور أو سبب التأخير..."` })}`,
+    pickers: [employeePicker(staff, chooseShiftOf)],
+    body: attendanceFields(shifts.filter(isActive), defaultShift),
     submit: { label: 'حفظ سجل الحضور', busy: 'جاري الحفظ...' },
     onOpen: (opened) => {
       form = opened
       field('shift_id').addEventListener('change', applyShiftTimes)
-      for (const name of ['status', 'check_in', 'check_out'])
+      for (const name of ['status', 'check_in', 'check_out'] as const)
         field(name).addEventListener('input', showPreview)
       showPreview()
     },
-    onSubmit: ({ employee_id, shift_id, check_in, check_out, notes, status, attendance_date }) => {
-      if (!employee_id) return refusedField('employee_id', EMPLOYEE_REQUIRED)
-      const isOff = DAYS_OFF[status] !== undefined
-      if (!isOff && !check_in) return refusedField('check_in', 'يرجى تحديد وقت الحضور (Check-In).')
-      return callApi<ListedAttendance>('POST', 'tenant/attendance', {
-        employee_id,
-        attendance_date,
-        shift_id: shift_id || null,
-        status,
-        check_in: (!isOff && check_in) || null,
-        check_out: (!isOff && check_out) || null,
-        source: 'MANUAL',
-        notes: notes.trim(),
-      })
-    },
+    onSubmit: sendAttendance,
   })
   if (!saved) return
   showToast(saved.message || 'تم تسجيل الحضور بنجاح.', 'success')
   await staffChanged('attendance')
+}
+
+const attendanceFields = (shifts: readonly WorkShift[], defaultShift?: WorkShift): Html =>
+  html`${pickerField({ id: 'employee_id', label: 'الموظف', required: true })}
+    <div class="form-grid">
+      ${inputField({ id: 'attendance_date', label: 'التاريخ', type: 'date', required: true, value: getLocalToday() })}
+      ${selectField({
+        id: 'shift_id',
+        label: 'الوردية',
+        options: selectOptions(
+          shifts.map((shift) => ({ id: shift.id, name: shiftText(shift) })),
+          { stored: defaultShift?.id, none: '-- اختر الوردية --' },
+        ),
+      })}
+      ${selectField({ id: 'status', label: 'حالة اليوم', options: selectOptions(STATES, { stored: 'PRESENT' }) })}
+      <span></span>
+      ${timeField({ id: 'check_in', label: 'وقت الحضور (Check-In)', value: defaultShift?.start_time })}
+      ${timeField({ id: 'check_out', label: 'وقت الانصراف (Check-Out)', value: defaultShift?.end_time })}
+    </div>
+    <div class="card" id="attendance-preview" role="status"></div>
+    ${inputField({ id: 'notes', label: 'ملاحظات', more: html`placeholder="ملاحظات الحضور أو سبب التأخير..."` })}`
+
+function sendAttendance(entered: Entered): Answer<ListedAttendance> | Promise<Answer<ListedAttendance>> {
+  const { employee_id, attendance_date, shift_id, status, check_in, check_out, notes } = entered
+  if (!employee_id) return refusedField('employee_id', EMPLOYEE_REQUIRED)
+  const isOff = DAYS_OFF[status] !== undefined
+  if (!isOff && !check_in) return refusedField('check_in', 'يرجى تحديد وقت الحضور (Check-In).')
+  return callApi('POST', 'tenant/attendance', {
+    employee_id,
+    attendance_date,
+    shift_id: shift_id || null,
+    status,
+    check_in: (!isOff && check_in) || null,
+    check_out: (!isOff && check_out) || null,
+    source: 'MANUAL',
+    notes: notes.trim(),
+  })
 }
 
 async function openQuickCheckInOutModal(): Promise<void> {

@@ -9,6 +9,7 @@ import {
   badge,
   callButton,
   drawWithOlderRows,
+  figureCard,
   formatMinutesToHHMM,
   loadList,
   loadTotals,
@@ -172,7 +173,7 @@ const hoursText = (hours: number): string => `${groupDigits(hours, HOUR_DECIMALS
 /** Totals of all matching records. They may arrive later than the first records. */
 function cards(figures?: AttendanceFigures): Html {
   const card = (label: string, value: (figures: AttendanceFigures) => string) =>
-    html`<div class="figure-card"><div class="figure-label">${label}</div><div class="figure-value" dir="rtl">${figures ? value(figures) : '...'}</div></div>`
+    figureCard(label, figures ? value(figures) : '...')
   const inHours = (minutes: number) => (minutes >= 60 ? ` — ${formatMinutesToHoursAr(minutes)}` : '')
   return html`
     ${card('إجمالي الحضور', ({ present }) => String(present))}

@@ -3,7 +3,7 @@ import { numberOrZero } from '../../../../core/numbers.ts'
 import { safeFileName } from '../../../../core/text.ts'
 import type { Employee } from '../../../../src/hr/employees/employees.ts'
 import { moneyText, openReportPreview } from '../../../engines/index.ts'
-import { badge, callButton } from '../../../frame/index.ts'
+import { badge, callButton, figureCard } from '../../../frame/index.ts'
 import {
   a4Document,
   bidi,
@@ -32,16 +32,14 @@ async function openViewEmployeeModal(id: string): Promise<void> {
     return showToast((!answer.ok && answer.message) || 'تعذر تحميل بيانات الموظف', 'error')
   const employee = answer.data
   const name = fullNameOf(employee)
-  const tile = (label: string, value: string, look = '') =>
-    html`<div class="figure-card"><div class="figure-label">${label}</div><div class="figure-value ${look}"><bdi>${value}</bdi></div></div>`
   void openModal(
     html`${modalHeader({ title: name, sign: 'user', note: employee.name_en ?? undefined })}
       <div class="modal-body">
         <div class="figures figures-row invoice-figures">
-          ${tile('كود الموظف', employee.code || '-')}
-          ${tile('الحساب المالي (تحت 235)', employee.account_code || 'غير مربوط')}
-          ${tile('الراتب الأساسي', moneyText(employee.basic_salary))}
-          ${tile('رصيد الحساب المالي', moneyText(numberOrZero(employee.account_balance)), balanceClass(employee.account_balance))}
+          ${figureCard('كود الموظف', employee.code || '-')}
+          ${figureCard('الحساب المالي (تحت 235)', employee.account_code || 'غير مربوط')}
+          ${figureCard('الراتب الأساسي', moneyText(employee.basic_salary))}
+          ${figureCard('رصيد الحساب المالي', moneyText(numberOrZero(employee.account_balance)), '', balanceClass(employee.account_balance))}
         </div>
         <section class="card"><h3 class="card-title">التفاصيل الشخصية والإدارية</h3>${details(employee)}</section>
         ${

@@ -11,6 +11,7 @@ import {
   loadRows,
   notice,
   openForm,
+  recordChoices,
   refused,
   selectField,
   selectOptions,
@@ -40,16 +41,11 @@ async function departmentField(stored?: Master): Promise<Html> {
   return selectField({
     id: 'department_id',
     label: 'القسم الإداري المرتبط',
-    options: selectOptions(
-      rows
-        .filter(({ is_active }) => stored || is_active)
-        .map(({ id, name, code }) => ({ id, name: `${name} (${code})` })),
-      {
-        stored: stored?.department_id,
-        storedName: stored?.department_name ?? undefined,
-        none: '-- بدون قسم محدد (عام) --',
-      },
-    ),
+    options: selectOptions(recordChoices(rows.filter(({ is_active }) => stored || is_active)), {
+      stored: stored?.department_id,
+      storedName: stored?.department_name ?? undefined,
+      none: '-- بدون قسم محدد (عام) --',
+    }),
   })
 }
 

@@ -19,6 +19,7 @@ import {
   showToast,
 } from '../../../kit/index.ts'
 import { noMatchText } from '../../../shell/lists.ts'
+import { isInUse } from '../../stock/inUse.ts'
 import { productOption } from '../../stock/productOption.ts'
 import { countPiece, findNewProduct } from '../../stock/scans.ts'
 import { formatProductUnit } from '../../stock/units.ts'
@@ -195,7 +196,7 @@ export class BomComponents {
         return productOption(product, moneyText(cost_price), kind)
       },
       chosen,
-      findCode: (code) => findNewProduct(code, this.#products, ({ is_active }) => Boolean(is_active)),
+      findCode: (code) => findNewProduct(code, this.#products, isInUse),
       onChoose: (product) => this.#take(row, product),
       onNextScan: (product) => this.#takeNext(product),
     })

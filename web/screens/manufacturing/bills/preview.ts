@@ -3,7 +3,7 @@
  */
 import { numberOrZero } from '../../../../core/numbers.ts'
 import { moneyText } from '../../../engines/index.ts'
-import { numberText } from '../../../frame/index.ts'
+import { numberText, totalFigure } from '../../../frame/index.ts'
 import { type Html, html, readFields, render } from '../../../kit/index.ts'
 import { formatProductUnit } from '../../stock/units.ts'
 import type { ChosenComponent } from './components.ts'
@@ -25,8 +25,7 @@ export function showEstimate(form: HTMLFormElement, components: readonly ChosenC
   const fields = readFields<Fields>(form)
   const batch = batchOf(fields)
   const { materials, packaging, scrap, labor, overhead, total, unit } = estimateBatch(batch, components)
-  const figure = (label: string, amount: number, look = '') =>
-    html`<div class="${look}"><span>${label}</span><b><bdi>${moneyText(amount)}</bdi></b></div>`
+  const figure = (label: string, amount: number, look?: string) => totalFigure(label, moneyText(amount), look)
   render(
     form.querySelector('#bom-estimate') as Element,
     html`${figure('خامات مباشرة', materials)}${figure('تعبئة وتغليف', packaging)}${figure('هالك ومفقودات', scrap)}

@@ -30,9 +30,10 @@ import {
 import { noMatchText } from '../../../shell/lists.ts'
 import { erpModules } from '../../../shell/modules.ts'
 import { withRight } from '../../../shell/session.ts'
+import { isInUse } from '../../stock/inUse.ts'
 import { productOption } from '../../stock/productOption.ts'
 import { findNewProduct } from '../../stock/scans.ts'
-import { ITEM_TYPES } from '../../stock/wording.ts'
+import { SHORT_ITEM_TYPES } from '../../stock/wording.ts'
 import { manufacturingChanged } from '../changes.ts'
 import { BomComponents, type SentComponent } from './components.ts'
 import { showEstimate } from './preview.ts'
@@ -161,7 +162,7 @@ function finishedProductPicker(
         chosenText: `${name} [${typeName(item_type)}] (${sku || 'بدون كود'})`,
       }
     },
-    findCode: (code) => findNewProduct(code, products, ({ is_active }) => Boolean(is_active)),
+    findCode: (code) => findNewProduct(code, products, isInUse),
     chosen: products.find(({ id }) => id === bom?.finished_product_id),
     stored: bom && { id: bom.finished_product_id, name: bom.finished_product_name },
     onChoose,
@@ -169,7 +170,7 @@ function finishedProductPicker(
 }
 
 const typeName = (type: string): string =>
-  type === 'FINISHED_GOODS' || type === 'SEMI_FINISHED' ? ITEM_TYPES[type].text : 'صنف'
+  type === 'FINISHED_GOODS' || type === 'SEMI_FINISHED' ? SHORT_ITEM_TYPES[type].text : 'صنف'
 
 /**
  * The unit in which bills count the product. Undefined for units that bills do not support, such as packs or

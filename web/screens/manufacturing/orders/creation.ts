@@ -16,6 +16,7 @@ import {
   type Picker,
   pickerField,
   readFields,
+  recordChoices,
   refusedField,
   selectField,
   selectOptions,
@@ -26,6 +27,7 @@ import {
 import { erpModules } from '../../../shell/modules.ts'
 import { withRight } from '../../../shell/session.ts'
 import { assertFiscalYearModifiable } from '../../fiscal/model.ts'
+import { inUse } from '../../stock/inUse.ts'
 import { batchSize, type ListedBom, versionOf } from '../bills/wording.ts'
 import { manufacturingChanged } from '../changes.ts'
 import { showAvailability } from './availability.ts'
@@ -65,7 +67,7 @@ async function openCreateProductionOrderModal(): Promise<void> {
     sign: 'manufacturing',
     size: 'modal-lg',
     pickers: [picker],
-    body: orderFields(places.data.filter(({ is_active }) => is_active)),
+    body: orderFields(inUse(places.data)),
     submit: { label: 'حفظ أمر الإنتاج (مسودة)', busy: 'جاري الحفظ كمسودة...' },
     onOpen: (opened) => {
       form = opened
@@ -142,10 +144,7 @@ async function findNewBill(code: string): Promise<ListedBom | undefined> {
 
 function orderFields(warehouses: readonly WarehouseAnswer[]) {
   const defaultWarehouse = warehouses.find(({ is_default }) => is_default) ?? warehouses[0]
-  const options = selectOptions(
-    warehouses.map(({ id, name, code }) => ({ id, name: `${name} (${code ?? ''})` })),
-    { stored: defaultWarehouse?.id },
-  )
+  const options = selectOptions(recordChoices(warehouses), { stored: defaultWarehouse?.id })
   const place = (id: keyof Fields, label: string) => selectField({ id, label, required: true, options })
   return html`${notice(
     'info',

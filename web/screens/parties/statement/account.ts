@@ -34,10 +34,11 @@ interface KindTexts {
   path: string | null
   role: string
   /** The words for the side of a positive and of a negative balance. */
-  above: string
-  below: string
-  owed: string
-  owing: string
+  positiveSide: string
+  negativeSide: string
+  /** The same with what such a balance means. */
+  positiveMeaning: string
+  negativeMeaning: string
   title: string
   classification: string
   missingName: string
@@ -50,10 +51,10 @@ export const PARTNERS: Record<PartnerType, KindTexts> = {
   CUSTOMER: {
     path: 'customers',
     role: 'عميل / Accounts Receivable',
-    above: DEBIT,
-    below: CREDIT,
-    owed: 'مدين (مستحق على العميل)',
-    owing: 'دائن (رصيد دائن لصالح العميل)',
+    positiveSide: DEBIT,
+    negativeSide: CREDIT,
+    positiveMeaning: 'مدين (مستحق على العميل)',
+    negativeMeaning: 'دائن (رصيد دائن لصالح العميل)',
     title: 'كشف حركة حساب عميل (Customer Account Activity)',
     classification: 'أصول متداولة — العملاء والمدينون (122)',
     missingName: 'العميل',
@@ -61,10 +62,10 @@ export const PARTNERS: Record<PartnerType, KindTexts> = {
   SUPPLIER: {
     path: 'suppliers',
     role: 'مورد / Accounts Payable',
-    above: CREDIT,
-    below: DEBIT,
-    owed: 'دائن (مستحق للمورد)',
-    owing: 'مدين (رصيد مدين لصالحنا)',
+    positiveSide: CREDIT,
+    negativeSide: DEBIT,
+    positiveMeaning: 'دائن (مستحق للمورد)',
+    negativeMeaning: 'مدين (رصيد مدين لصالحنا)',
     title: 'كشف حركة حساب مورد (Supplier Account Activity)',
     classification: 'خصوم متداولة — الموردون والدائنون (231)',
     missingName: 'المورد',
@@ -72,10 +73,10 @@ export const PARTNERS: Record<PartnerType, KindTexts> = {
   EMPLOYEE: {
     path: 'employees',
     role: 'موظف / حساب الموظف (235)',
-    above: CREDIT,
-    below: DEBIT,
-    owed: 'دائن (مستحق للموظف)',
-    owing: 'مدين (سلف/ذمم على الموظف)',
+    positiveSide: CREDIT,
+    negativeSide: DEBIT,
+    positiveMeaning: 'دائن (مستحق للموظف)',
+    negativeMeaning: 'مدين (سلف/ذمم على الموظف)',
     title: 'كشف حركة حساب موظف (Employee Account Activity)',
     classification: 'إلتزامات متداولة — الموظفين (235)',
     missingName: 'الموظف',
@@ -83,10 +84,10 @@ export const PARTNERS: Record<PartnerType, KindTexts> = {
   CUSTOMER_ADVANCE: {
     path: null,
     role: 'عميل / دفعات مقدمة (233001)',
-    above: CREDIT,
-    below: DEBIT,
-    owed: 'دائن (دفعات مقدمة لصالح العميل)',
-    owing: 'مدين (سويت دفعات أكثر مما ورد)',
+    positiveSide: CREDIT,
+    negativeSide: DEBIT,
+    positiveMeaning: 'دائن (دفعات مقدمة لصالح العميل)',
+    negativeMeaning: 'مدين (سويت دفعات أكثر مما ورد)',
     title: 'كشف حركة دفعات مقدمة لعميل (Customer Advances Activity)',
     classification: 'خصوم متداولة — دفعات مقدمة من العملاء (233001)',
     missingName: 'العميل',
@@ -100,9 +101,9 @@ export const PARTNERS: Record<PartnerType, KindTexts> = {
 export function notCarriedOverWarning(statement: Statement): string {
   const { partnerType, closingBalance, unopenedBalance } = statement
   if (!lacksLastYear(statement)) return ''
-  const { above, below } = PARTNERS[partnerType]
+  const { positiveSide, negativeSide } = PARTNERS[partnerType]
   const amount = (balance: number) =>
-    `${moneyText(Math.abs(balance))}${balance ? ` (${balance > 0 ? above : below})` : ''}`
+    `${moneyText(Math.abs(balance))}${balance ? ` (${balance > 0 ? positiveSide : negativeSide})` : ''}`
   return `أقفل هذا الحساب السنة السابقة برصيد ${amount(unopenedBalance)} لم يُدخل إلى هذه السنة بعد، ولا تشمله أرقام هذا الكشف. الرصيد شاملاً إياه: ${amount(roundDec(closingBalance + unopenedBalance))}.`
 }
 
@@ -128,9 +129,11 @@ export function describeBalance(statement: Statement): BalanceTexts {
     const title = 'الرصيد الختامي'
     return { title, shown: '-', full: `${title}: -`, status: 'أيام من سنة مالية أخرى', tone: 'warning' }
   }
-  const { above, below } = PARTNERS[partnerType]
+  const { positiveSide, negativeSide } = PARTNERS[partnerType]
   const isEven = Math.abs(closingBalance) < tolerances(getDecimalPlaces()).same
-  const title = isEven ? 'الرصيد الختامي' : `الرصيد الختامي — ${closingBalance > 0 ? above : below}`
+  const title = isEven
+    ? 'الرصيد الختامي'
+    : `الرصيد الختامي — ${closingBalance > 0 ? positiveSide : negativeSide}`
   const shown = moneyText(isEven ? 0 : Math.abs(closingBalance))
   const [status, tone] = statusOf(statement)
   return { title, shown, full: `${title}: ${shown}`, status, tone }
@@ -139,8 +142,12 @@ export function describeBalance(statement: Statement): BalanceTexts {
 function statusOf(statement: Statement): [status: string, tone: Tone] {
   if (lacksLastYear(statement)) return ['لا يشمل رصيد السنة السابقة', 'warning']
   const { partnerType, closingBalance } = statement
-  const { owed, owing } = PARTNERS[partnerType]
-  return closingBalance > 0 ? [owed, 'success'] : closingBalance < 0 ? [owing, 'warning'] : ['', 'quiet']
+  const { positiveMeaning, negativeMeaning } = PARTNERS[partnerType]
+  return closingBalance > 0
+    ? [positiveMeaning, 'success']
+    : closingBalance < 0
+      ? [negativeMeaning, 'warning']
+      : ['', 'quiet']
 }
 
 /** Builds a statement from the answer of the general ledger. */

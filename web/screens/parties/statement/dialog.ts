@@ -2,7 +2,7 @@
 import type { Account } from '../../../../src/ledger/chart/accounts.ts'
 import type { GeneralLedgerResult } from '../../../../src/ledger/journal/generalLedger.ts'
 import { formatShortDate, moneyText } from '../../../engines/index.ts'
-import { badge, figureCard, textWithNote } from '../../../frame/index.ts'
+import { amountCell, badge, figureCard, queryOf, textWithNote } from '../../../frame/index.ts'
 import {
   act,
   bidi,
@@ -27,7 +27,6 @@ import { yearTitle } from '../../../shell/fiscalYear.ts'
 import { erpModules } from '../../../shell/modules.ts'
 import { currentScreen } from '../../../shell/routes.ts'
 import { withRight } from '../../../shell/session.ts'
-import { amountCell, queryOf } from '../../accounting/reports/parts.ts'
 import { daysOutsideYear, outsideYearNotice } from '../../fiscal/outsideYear.ts'
 import {
   describeBalance,

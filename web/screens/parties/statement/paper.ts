@@ -1,6 +1,7 @@
 /** The printed account statement. */
 import { safeFileName } from '../../../../core/text.ts'
 import { formatShortDate, moneyText, openReportPreview } from '../../../engines/index.ts'
+import { amountOrDash } from '../../../frame/reportParts.ts'
 import {
   a4Document,
   bidi,
@@ -16,7 +17,6 @@ import {
 import { yearTitle } from '../../../shell/fiscalYear.ts'
 import { erpModules } from '../../../shell/modules.ts'
 import { session } from '../../../shell/session.ts'
-import { amountOrDash } from '../../accounting/reports/parts.ts'
 import { daysOutsideYear, outsideYearWarning } from '../../fiscal/outsideYear.ts'
 import { describeBalance, memoOf, notCarriedOverWarning, PARTNERS, type Statement } from './account.ts'
 

@@ -6,9 +6,13 @@ import {
   badge,
   drawWithOlderRows,
   extendList,
+  figureCard,
   loadList,
   numberText,
   PRINT_TOOL,
+  periodFields,
+  queryOf,
+  readPeriod,
   signedText,
   type Tone,
   toolButton,
@@ -31,6 +35,7 @@ import {
   notice,
   type Picker,
   placePicker,
+  recordChoices,
   render,
   renderTable,
   runForLoad,
@@ -38,7 +43,6 @@ import {
 } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
 import { hasPermission } from '../../../shell/session.ts'
-import { periodFields, queryOf, readPeriod } from '../../accounting/reports/parts.ts'
 import { daysOutsideYear, outsideYearNotice } from '../../fiscal/outsideYear.ts'
 import { productOption } from '../../stock/productOption.ts'
 import { findNewProduct } from '../../stock/scans.ts'
@@ -141,45 +145,39 @@ function verdict({ reconciliation }: MovementReport): Html {
 }
 
 function figures({ summary }: MovementReport): Html {
-  const card = (label: string, figure: Html | string, note: Html | string, look = '') =>
-    html`<div class="figure-card"><div class="figure-label">${label}</div>
-      <div class="figure-value ${look}">${figure}</div><div class="figure-note">${note}</div></div>`
   const pair = (figures: Record<string, number>) =>
     html`<div class="figure-pair">${Object.entries(figures).map(([name, figure]) => html`<span>${name}: <bdi>${numberText(figure)}</bdi></span>`)}</div>`
-  const amount = (value: number) => html`<bdi>${moneyText(value)}</bdi>`
+  const amount = (value: number) => html`<bdi class="nowrap">${moneyText(value)}</bdi>`
   const moved = (label: string, sign: '+' | '-', quantity: number, value: number) => {
     const look = sign === '+' ? 'text-success' : 'text-danger'
-    const worth = html`<bdi>${signedText(sign, moneyText(value))}</bdi>`
-    return card(label, signedText(sign, numberText(quantity)), worth, quantity ? look : '')
+    const worth = html`<bdi class="nowrap">${signedText(sign, moneyText(value))}</bdi>`
+    return figureCard(label, signedText(sign, numberText(quantity)), worth, quantity ? look : '')
   }
   const { transfers_in_value, transfers_out_value, adjustments_value, returns_value } = summary
   return html`<div class="figures figures-row">
-    ${card('رصيد أول المدة', numberText(summary.opening_quantity), amount(summary.opening_value))}
+    ${figureCard('رصيد أول المدة', numberText(summary.opening_quantity), amount(summary.opening_value))}
     ${moved('إجمالي الوارد', '+', summary.inbound_quantity, summary.inbound_value)}
     ${moved('إجمالي المنصرف', '-', summary.outbound_quantity, summary.outbound_value)}
-    ${card(
+    ${figureCard(
       'التحويلات المخزنية',
       pair({ وارد: summary.transfers_in_quantity, صادر: summary.transfers_out_quantity }),
       html`صافي القيمة: ${amount(transfers_in_value - transfers_out_value)}`,
     )}
-    ${card(
+    ${figureCard(
       'التسويات والمرتجعات',
       pair({ تسويات: summary.adjustments_quantity, مرتجع: summary.returns_quantity }),
       amount(adjustments_value + returns_value),
     )}
-    ${card('رصيد آخر المدة', numberText(summary.closing_quantity), amount(summary.closing_value))}
+    ${figureCard('رصيد آخر المدة', numberText(summary.closing_quantity), amount(summary.closing_value))}
   </div>`
 }
 
 function filterFields({ warehouse, filters }: MovementReport, warehouses: readonly WarehouseAnswer[]): Html {
-  const options = selectOptions(
-    warehouses.map(({ id, name, code }) => ({ id, name: `${name} (${code})` })),
-    {
-      stored: warehouse.id === 'ALL' ? '' : warehouse.id,
-      storedName: warehouse.name,
-      none: '-- كافة المستودعات والفروع (شامل) --',
-    },
-  )
+  const options = selectOptions(recordChoices(warehouses), {
+    stored: warehouse.id === 'ALL' ? '' : warehouse.id,
+    storedName: warehouse.name,
+    none: '-- كافة المستودعات والفروع (شامل) --',
+  })
   return html`<select class="input" id="movement-warehouse" name="warehouseId" aria-label="المستودع / الفرع">${options}</select>
     ${hasPermission('inventory.product.view') && html`<input id="movement-product">`}
     ${periodFields('movement', { dateFrom: filters.dateFrom ?? '', dateTo: filters.dateTo ?? '' }, ['من تاريخ:', 'إلى تاريخ:'])}

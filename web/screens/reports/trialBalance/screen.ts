@@ -6,7 +6,16 @@ import type {
   TrialBalanceStatement,
 } from '../../../../src/reports/types.ts'
 import { preloadWorkbookWriter } from '../../../engines/index.ts'
-import { badge, EXPORT_TOOL, PRINT_TOOL, toolButton, workspaceHead } from '../../../frame/index.ts'
+import {
+  badge,
+  EXPORT_TOOL,
+  PRINT_TOOL,
+  periodFields,
+  queryOf,
+  readPeriod,
+  toolButton,
+  workspaceHead,
+} from '../../../frame/index.ts'
 import {
   act,
   bidi,
@@ -25,7 +34,6 @@ import {
   statusCard,
 } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
-import { periodFields, queryOf, readPeriod } from '../../accounting/reports/parts.ts'
 import { rangeText } from '../../fiscal/display.ts'
 import { auditPanel, balanceBanner } from './audit.ts'
 import { exportTrialBalanceReport, printTrialBalanceReport } from './output.ts'

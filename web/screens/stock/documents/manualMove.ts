@@ -23,6 +23,7 @@ import {
   type Picker,
   pickerField,
   readFields,
+  recordChoices,
   refusedField,
   render,
   reportFailure,
@@ -186,7 +187,7 @@ function changeText(before: number, after: number): Html {
 async function openStockMoveModal(): Promise<void> {
   const answer = await callApi<WarehouseAnswer[]>('GET', 'tenant/warehouses')
   if (!answer.ok) return showToast(answer.message, 'error')
-  const warehouses = inUse(answer.data).map(({ id, name, code }) => ({ id, name: `${name} (${code})` }))
+  const warehouses = recordChoices(inUse(answer.data))
   const move = new ManualMove()
   const counted = warehouses.find(({ id }) => id === previousCount?.warehouseId)
   let sent: Fields | undefined

@@ -19,6 +19,7 @@ import {
   openForm,
   type Picker,
   readFields,
+  recordChoices,
   refusedField,
   removeLine,
   render,
@@ -206,7 +207,7 @@ async function openStockTransferModal(defaultSourceId = '', defaultDestId = ''):
   ])
   if (!places.ok || !goods.ok)
     return showToast((!places.ok && places.message) || (!goods.ok && goods.message) || '', 'error')
-  const warehouses = inUse(places.data).map(({ id, name, code }) => ({ id, name: `${name} (${code})` }))
+  const warehouses = recordChoices(inUse(places.data))
   const lines = new TransferLines(goods.data.filter(isOffered))
   const choice = (id: 'fromWarehouseId' | 'toWarehouseId', label: string, none: string, stored: string) =>
     selectField({ id, label, required: true, options: selectOptions(warehouses, { stored, none }) })

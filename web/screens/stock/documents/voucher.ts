@@ -1,6 +1,7 @@
 /** The dialogs for a stock receipt or issue of one product, saved as a draft or posted at once. */
 import { numberOrZero, round } from '../../../../core/numbers.ts'
 import type { WarehouseDocument } from '../../../../src/stock/documents/documents.ts'
+import type { getWarehouseVoucherProducts } from '../../../../src/stock/warehouses/stock.ts'
 import type { WarehouseAnswer } from '../../../../src/stock/warehouses/warehouses.ts'
 import { getLocalToday, moneyText } from '../../../engines/index.ts'
 import { postingButtons, preventPostingByEnter } from '../../../frame/index.ts'
@@ -18,6 +19,7 @@ import {
   notice,
   openForm,
   type Picker,
+  recordChoices,
   refusedField,
   render,
   selectField,
@@ -36,17 +38,7 @@ import { productOption } from '../productOption.ts'
 import { takeNextScan } from '../scans.ts'
 import { formatProductUnit } from '../units.ts'
 
-interface VoucherProduct {
-  id: string
-  name: string
-  sku: string | null
-  barcode: string | null
-  unit: string | null
-  cost_price: number
-  available_stock: number
-  /** Stock of last year that no receipt has brought into this year yet. A receipt proposes its cost. */
-  left_stock: number
-}
+type VoucherProduct = ReturnType<typeof getWarehouseVoucherProducts>[number]
 
 interface Fields {
   warehouseId: string
@@ -60,14 +52,16 @@ interface Fields {
 
 interface Texts {
   docType: 'RECEIPT' | 'ISSUE'
-  place: 'destinationWarehouseId' | 'sourceWarehouseId'
+  /** The field of the request that names the warehouse. */
+  warehouseField: 'destinationWarehouseId' | 'sourceWarehouseId'
   title: string
   warehouse: string
   noWarehouse: string
-  first: string
-  hint: string
-  available: string
-  nothing: string
+  /** Shown in place of the products until a warehouse is chosen. */
+  chooseWarehouse: string
+  productHint: string
+  stock: string
+  noMatch: string
   quantity: string
   missing: Record<'warehouse' | 'product' | 'quantity', string>
   name: string
@@ -76,14 +70,14 @@ interface Texts {
 
 const RECEIPT: Texts = {
   docType: 'RECEIPT',
-  place: 'destinationWarehouseId',
+  warehouseField: 'destinationWarehouseId',
   title: 'سند إضافة مخزنية جديد (Stock Receipt Voucher)',
   warehouse: 'المستودع المستلم (الوجهة)',
   noWarehouse: '-- اختر مستودع الاستلام أولاً --',
-  first: 'يرجى اختيار مستودع الاستلام أولاً لتفعيل قائمة المنتجات وعرض الأرصدة.',
-  hint: 'ابحث باسم المنتج (عربي / English) أو SKU أو الباركود...',
-  available: 'الرصيد',
-  nothing: 'لا توجد منتجات مطابقة للبحث',
+  chooseWarehouse: 'يرجى اختيار مستودع الاستلام أولاً لتفعيل قائمة المنتجات وعرض الأرصدة.',
+  productHint: 'ابحث باسم المنتج (عربي / English) أو SKU أو الباركود...',
+  stock: 'الرصيد',
+  noMatch: 'لا توجد منتجات مطابقة للبحث',
   quantity: 'الكمية المستلمة',
   missing: {
     warehouse: 'يرجى اختيار مستودع الاستلام (الوجهة).',
@@ -96,14 +90,14 @@ const RECEIPT: Texts = {
 
 const ISSUE: Texts = {
   docType: 'ISSUE',
-  place: 'sourceWarehouseId',
+  warehouseField: 'sourceWarehouseId',
   title: 'سند صرف مخزني جديد (Stock Issue Voucher)',
   warehouse: 'المستودع المصدر (المنصرف منه)',
   noWarehouse: '-- اختر مستودع الصرف أولاً --',
-  first: 'يرجى اختيار مستودع الصرف أولاً لعرض الأصناف المتوفرة برصيد موجب.',
-  hint: 'ابحث بالاسم أو SKU أو الباركود للأصناف المتوفرة...',
-  available: 'المتاح',
-  nothing: 'لا توجد منتجات بها رصيد متاح مطابقة للبحث',
+  chooseWarehouse: 'يرجى اختيار مستودع الصرف أولاً لعرض الأصناف المتوفرة برصيد موجب.',
+  productHint: 'ابحث بالاسم أو SKU أو الباركود للأصناف المتوفرة...',
+  stock: 'المتاح',
+  noMatch: 'لا توجد منتجات بها رصيد متاح مطابقة للبحث',
   quantity: 'الكمية المنصرفة',
   missing: {
     warehouse: 'يرجى اختيار المستودع المصدر (المنصرف منه).',
@@ -145,18 +139,18 @@ class Voucher {
   }
 
   #createPicker(): Picker<VoucherProduct> {
-    const { hint, available, nothing, docType } = this.#texts
+    const { productHint, stock, noMatch, docType } = this.#texts
     const rows = () => this.#rows ?? this.#awaitRows()
     return createPicker<VoucherProduct>({
       id: 'productId',
       label: 'الصنف / المنتج',
-      placeholder: hint,
-      noMatchText: [nothing, docType === 'ISSUE' && newYearNote()].filter(Boolean).join('. '),
+      placeholder: productHint,
+      noMatchText: [noMatch, docType === 'ISSUE' && newYearNote()].filter(Boolean).join('. '),
       get rows() {
         return rows()
       },
       show: (product) =>
-        productOption(product, `${available}: ${product.available_stock} ${formatProductUnit(product.unit)}`),
+        productOption(product, `${stock}: ${product.available_stock} ${formatProductUnit(product.unit)}`),
       findCode: (code) => this.#findCode(code),
       next: () => this.#input('quantity'),
       onChoose: (product) => this.#choose(product),
@@ -169,7 +163,7 @@ class Voucher {
     preventPostingByEnter(form)
     forwardScans(form, () => {
       if (this.#picker.element.isConnected) return this.#picker
-      showToast(this.#texts.first, 'warning')
+      showToast(this.#texts.chooseWarehouse, 'warning')
       return undefined
     })
     for (const name of ['warehouseId', 'documentDate'])
@@ -183,7 +177,8 @@ class Voucher {
     return this.#form.elements.namedItem(name) as HTMLInputElement
   }
 
-  #place(): HTMLElement {
+  /** Holds the picker, or the reason why no product can be chosen. */
+  get #productPlace(): HTMLElement {
     return this.#form.querySelector('#voucher-product') as HTMLElement
   }
 
@@ -199,21 +194,20 @@ class Voucher {
    * meanwhile and waits for the rows.
    */
   async #loadProducts(): Promise<void> {
-    const { first } = this.#texts
     const isLatest = latest(this)
     this.#rows = undefined
     if (!this.#input('warehouseId').value) {
       this.#picker.choose(null)
-      render(this.#place(), notice('warning', 'info', html`${first}`))
+      render(this.#productPlace, notice('warning', 'info', html`${this.#texts.chooseWarehouse}`))
       return this.#showSummary()
     }
     this.#productRequest = this.#askForProducts()
-    if (!this.#picker.element.isConnected) this.#place().replaceChildren(this.#picker.element)
+    if (!this.#picker.element.isConnected) this.#productPlace.replaceChildren(this.#picker.element)
     this.#showSummary()
     const answer = await this.#productRequest
     if (!isLatest() || !this.#form.isConnected) return
     if (answer.ok) this.#offer(answer.data)
-    else render(this.#place(), notice('danger', 'warning', html`${answer.message}`))
+    else render(this.#productPlace, notice('danger', 'warning', html`${answer.message}`))
   }
 
   /** Waits for the latest request, even if the warehouse is changed meanwhile. */
@@ -236,7 +230,7 @@ class Voucher {
     const found = answer.ok
       ? answer.data.find(({ sku, barcode }) => [sku, barcode].includes(code))
       : undefined
-    if (!found) showToast(answer.ok ? this.#texts.nothing : answer.message, 'warning')
+    if (!found) showToast(answer.ok ? this.#texts.noMatch : answer.message, 'warning')
     return found
   }
 
@@ -259,7 +253,7 @@ class Voucher {
     this.#showSummary()
     if (isIssue && rows.length === 0)
       render(
-        this.#line(),
+        this.#stockLine,
         html`<span class="text-danger">لا توجد منتجات بها رصيد متاح في هذا المستودع للصرف.</span> ${newYearNote()}`,
       )
   }
@@ -270,7 +264,8 @@ class Voucher {
     this.#showSummary()
   }
 
-  #line(): HTMLElement {
+  /** Tells below the product how much of it is in stock, and warns about the quantity. */
+  get #stockLine(): HTMLElement {
     return this.#form.querySelector('#voucher-line') as HTMLElement
   }
 
@@ -282,14 +277,14 @@ class Voucher {
   #showSummary(): void {
     // The stock is unknown until the warehouse's products are loaded.
     const product = this.#rows ? this.#product : null
-    const { docType, available } = this.#texts
+    const { docType, stock } = this.#texts
     const quantity = this.#number('quantity')
     const held = product?.available_stock ?? 0
     const more = docType === 'RECEIPT' && product?.left_stock ? round(quantity - product.left_stock, 4) : 0
     const isShort = docType === 'ISSUE' && product !== null && quantity > held
     render(
-      this.#line(),
-      html`${product && html`${available}: <b>${held} ${formatProductUnit(product.unit) || 'وحدة'}</b>`}
+      this.#stockLine,
+      html`${product && html`${stock}: <b>${held} ${formatProductUnit(product.unit) || 'وحدة'}</b>`}
         ${product && product.left_stock > 0 && html`— ${leftStockText(product, docType)}`}
         ${more > 0 && html`<span class="text-warning">ما زاد على الباقي (${more}) ليس من بضاعة السنة السابقة، ويُسجَّل مستحقاً للموردين.</span>`}
         ${isShort && html`<span class="text-danger">الكمية المطلوبة (${quantity}) تتجاوز الرصيد المتاح بالمستودع (${held}).</span>`}`,
@@ -340,12 +335,12 @@ class Voucher {
   }
 
   async #create(fields: Fields): Promise<Answer<WarehouseDocument>> {
-    const { docType, place, failure } = this.#texts
+    const { docType, warehouseField, failure } = this.#texts
     const { warehouseId, documentDate, quantity, unitCost, notes } = fields
     const line = { productId: this.#product?.id ?? '', quantity: numberOrZero(quantity), notes }
     const answer = await callApi<WarehouseDocument>('POST', 'tenant/warehouse-documents', {
       docType,
-      [place]: warehouseId,
+      [warehouseField]: warehouseId,
       documentDate: documentDate || getLocalToday(),
       notes,
       reason: notes || 'سند إضافة مخزنية',
@@ -365,7 +360,7 @@ async function openVoucher(texts: Texts, warehouseId = '', productId?: string): 
   if (!assertFiscalYearModifiable()) return
   const answer = await callApi<WarehouseAnswer[]>('GET', 'tenant/warehouses')
   if (!answer.ok) return showToast(answer.message, 'error')
-  const warehouses = inUse(answer.data).map(({ id, name, code }) => ({ id, name: `${name} (${code})` }))
+  const warehouses = recordChoices(inUse(answer.data))
   const isReceipt = texts === RECEIPT
   const voucher = new Voucher(texts, productId)
   const saved = await openForm<Fields, string>({

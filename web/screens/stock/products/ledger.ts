@@ -4,17 +4,19 @@ import type { FiscalYear } from '../../../../src/ledger/fiscal/context.ts'
 import type { getProductLedger } from '../../../../src/stock/moves/ledger.ts'
 import type { WarehouseAnswer } from '../../../../src/stock/warehouses/warehouses.ts'
 import { costText, formatShortDate, moneyText, openReportPreview, priceText } from '../../../engines/index.ts'
-import { badge, figureCard, signedText, type Tone } from '../../../frame/index.ts'
+import { badge, figureCard, queryOf, signedText, type Tone } from '../../../frame/index.ts'
 import {
   a4Document,
   act,
   bidi,
+  bidiWithCodes,
   callApi,
   callOnClick,
   cancelButton,
   companyBlock,
   DATE_INPUT,
   type Html,
+  hasMember,
   html,
   icon,
   latest,
@@ -23,6 +25,7 @@ import {
   openModal,
   printedAt,
   printedHeading,
+  recordChoices,
   render,
   renderTable,
   selectOptions,
@@ -31,7 +34,6 @@ import {
 } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
 import { session, withRight } from '../../../shell/session.ts'
-import { queryOf } from '../../accounting/reports/parts.ts'
 import {
   daysOutsideYear,
   hasDaysToPrint,
@@ -148,10 +150,7 @@ function filterBar({ productId, asked, years, warehouses }: ShownLedger): Html {
     <label class="inline-field" for="ledger-from">من تاريخ: <input ${DATE_INPUT} id="ledger-from" value="${startDate}"></label>
     <label class="inline-field" for="ledger-to">إلى تاريخ: <input ${DATE_INPUT} id="ledger-to" value="${endDate}"></label>
     <label class="inline-field" for="ledger-place">المستودع:
-      <select class="input" id="ledger-place">${selectOptions(
-        warehouses.map(({ id, name, code }) => ({ id, name: `${name} (${code})` })),
-        { stored: warehouseId, none: 'جميع المستودعات' },
-      )}</select></label>
+      <select class="input" id="ledger-place">${selectOptions(recordChoices(warehouses), { stored: warehouseId, none: 'جميع المستودعات' })}</select></label>
     <button class="btn">${icon('search')}تطبيق الفلتر</button>
     <div class="choice" role="group" aria-label="السنة المالية">${years.slice(0, 3).map(
       (
@@ -215,6 +214,8 @@ function ledgerCells(move: Movement) {
   }
 }
 
+const canOpenMoves = (): boolean => hasMember('openStockMovementDetailsModal')
+
 function ledgerRow(move: Movement): Html {
   const cells = ledgerCells(move)
   return html`<tr>
@@ -222,8 +223,11 @@ function ledgerRow(move: Movement): Html {
     <td>${cells.place}</td><td class="num text-success"><bdi>${cells.incoming}</bdi></td><td class="num text-danger"><bdi>${cells.outgoing}</bdi></td>
     <td class="num">${cells.cost}</td><td class="num">${cells.value}</td><td class="num strong">${cells.balance}</td>
     <td>${cells.party}</td><td>${move.created_by || '-'}</td>
-    <td><button type="button" class="btn btn-sm btn-quiet" title="عرض تفاصيل حركة المخزون" aria-label="عرض الحركة"
-      ${callOnClick('openStockMovementDetailsModal', move.id)}>${icon('view')}</button></td>
+    ${
+      canOpenMoves() &&
+      html`<td><button type="button" class="btn btn-sm btn-quiet" title="عرض تفاصيل حركة المخزون" aria-label="عرض الحركة"
+        ${callOnClick('openStockMovementDetailsModal', move.id)}>${icon('view')}</button></td>`
+    }
   </tr>`
 }
 
@@ -242,7 +246,7 @@ function drawRows({ summary, movements }: ShownLedger, rows: readonly Movement[]
       drawTable: (first) => html`<table class="table">
       <thead><tr><th>التاريخ والوقت</th><th>رقم المستند / المرجع</th><th>نوع الحركة</th><th>المستودع</th><th class="num">الوارد (+)</th
         ><th class="num">المنصرف (-)</th><th class="num">سعر الوحدة</th><th class="num">القيمة</th><th class="num">الرصيد التراكمي</th
-        ><th>الطرف المرتبط</th><th>المسؤول</th><th>الإجراءات</th></tr></thead>
+        ><th>الطرف المرتبط</th><th>المسؤول</th>${canOpenMoves() && html`<th>الإجراءات</th>`}</tr></thead>
       <tbody>${first.map(ledgerRow)}</tbody></table>`,
     })
 }
@@ -276,7 +280,7 @@ function ledgerPaper(ledger: ShownLedger): string {
     body: html`<header class="print-header">
         ${companyBlock(session.currentCompany)}
         <div>${printedHeading('كشف حركة صنف (Item Movement Ledger)')}
-          <div><b>${product.name}</b> (<bdi>${product.sku}</bdi>)</div>
+          <div><b>${product.name}</b> (<bdi>${bidiWithCodes(product.sku || '-')}</bdi>)</div>
           <div>الباركود: <bdi>${product.barcode || '-'}</bdi> | وحدة القياس: ${unitOf(ledger, 'قطعة')}</div>
           <div>الفترة: <bdi>${asked.startDate || 'البداية'}</bdi> إلى <bdi>${asked.endDate || 'الآن'}</bdi>${bidi(outsideYearSuffix(fiscalYear, daysOf(ledger)))} | تاريخ الطباعة: ${printedAt()}</div>
           <div>المستخدم: ${session.currentUser?.name || 'مدير النظام'}</div></div>
@@ -292,9 +296,9 @@ function ledgerPaper(ledger: ShownLedger): string {
           ><th>المنصرف (-)</th><th>سعر الوحدة</th><th>القيمة</th><th>الرصيد</th><th>الطرف المرتبط / البيان</th></tr></thead>
         <tbody>${movements.map((move, index) => {
           const cells = ledgerCells(move)
-          return html`<tr><td class="print-ordinal">${index + 1}</td><td>${cells.date}</td><td><bdi>${cells.document}</bdi></td><td>${cells.type}</td>
+          return html`<tr><td class="print-ordinal">${index + 1}</td><td>${cells.date}</td><td><bdi>${bidiWithCodes(cells.document)}</bdi></td><td>${cells.type}</td>
             <td>${cells.place}</td><td class="num">${cells.incoming}</td><td class="num">${cells.outgoing}</td><td class="num">${cells.cost}</td>
-            <td class="num">${cells.value}</td><td class="num"><b>${cells.balance}</b></td><td>${cells.party}</td></tr>`
+            <td class="num">${cells.value}</td><td class="num"><b>${cells.balance}</b></td><td>${bidiWithCodes(cells.party)}</td></tr>`
         })}${
           movements.length === 0 &&
           html`<tr><td colspan="11" class="print-empty">لا توجد حركات مسجلة لهذا الصنف خلال الفترة</td></tr>`

@@ -14,6 +14,7 @@ import {
 import {
   badge,
   EXPORT_TOOL,
+  figureCard,
   numberText,
   PRINT_TOOL,
   roundDec,
@@ -108,19 +109,17 @@ function showEmpty(shown: Report): void {
 
 function showFull(shown: Report): void {
   const { summary, warehouse, items } = shown
-  const card = (figure: string, label: string, look = '') =>
-    html`<div class="figure-card"><div class="figure-label">${label}</div><div class="figure-value ${look}">${figure}</div></div>`
   const choices = Object.entries(STATES).map(([id, { text }]) => ({ id, name: `${text} فقط` }))
   void openModal(
     html`${modalHeader({ title: title(shown), sign: 'inventory', note: `${subtitleOf(shown)} | الموقع: ${warehouse.location || '-'}` })}
       <div class="modal-body">
         <div class="figures figures-row invoice-figures">
-          ${card(`${summary.itemsCount} صنف`, 'إجمالي الأصناف')}
-          ${card(numberText(summary.totalQuantity), 'إجمالي رصيد الوحدات')}
-          ${card(moneyText(summary.totalValue), 'إجمالي قيمة المخزون')}
-          ${card(String(summary.inStockCount), 'أصناف متوفرة', 'text-success')}
-          ${card(String(summary.lowStockCount), 'رصيد منخفض', 'text-warning')}
-          ${card(String(summary.outOfStockCount), 'نفد من المخزون', 'text-danger')}
+          ${figureCard('إجمالي الأصناف', `${summary.itemsCount} صنف`)}
+          ${figureCard('إجمالي رصيد الوحدات', numberText(summary.totalQuantity))}
+          ${figureCard('إجمالي قيمة المخزون', moneyText(summary.totalValue))}
+          ${figureCard('أصناف متوفرة', summary.inStockCount, '', 'text-success')}
+          ${figureCard('رصيد منخفض', summary.lowStockCount, '', 'text-warning')}
+          ${figureCard('نفد من المخزون', summary.outOfStockCount, '', 'text-danger')}
         </div>
         <div class="toolbar">
           <input type="search" class="input" id="wh-stock-search" autocomplete="off" aria-label="بحث في الأصناف"

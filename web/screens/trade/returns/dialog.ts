@@ -6,7 +6,7 @@ import type { ReturnSearchRow } from '../../../../src/trading/returns/eligibilit
 import type { ReturnAnswer } from '../../../../src/trading/returns/reading.ts'
 import type { ReturnableItems } from '../../../../src/trading/returns/returnable.ts'
 import { getLocalToday, moneyText } from '../../../engines/index.ts'
-import { badge } from '../../../frame/index.ts'
+import { badge, totalFigure } from '../../../frame/index.ts'
 import { postingButtons, preventPostingByEnter } from '../../../frame/posting.ts'
 import {
   askToConfirm,
@@ -292,12 +292,12 @@ class ReturnEditor {
 
   #showSums({ subtotal, discount, tax, total }: ReturnSums): void {
     const { sums } = this.#texts
-    const sum = (label: string, amount: number, look = '') =>
-      html`<div class="${look}"><span>${label}</span><b>${moneyText(amount)}</b></div>`
     render(
       this.#form.querySelector('.invoice-sums') as Element,
-      html`${sum('المجموع قبل الضريبة:', subtotal)}${sum(sums.discount, discount)}${sum(sums.tax, tax)}
-        ${sum(sums.total, total, 'invoice-total')}`,
+      html`${totalFigure('المجموع قبل الضريبة:', moneyText(subtotal))}
+        ${totalFigure(sums.discount, moneyText(discount))}
+        ${totalFigure(sums.tax, moneyText(tax))}
+        ${totalFigure(sums.total, moneyText(total), 'invoice-total')}`,
     )
   }
 

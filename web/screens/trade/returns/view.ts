@@ -4,7 +4,7 @@ import { safeFileName } from '../../../../core/text.ts'
 import { unitName } from '../../../../core/units.ts'
 import type { ReturnAnswer } from '../../../../src/trading/returns/reading.ts'
 import { moneyText, openReportPreview, priceText } from '../../../engines/index.ts'
-import { wordBadge } from '../../../frame/index.ts'
+import { totalFigure, wordBadge } from '../../../frame/index.ts'
 import {
   askToConfirm,
   callApi,
@@ -47,8 +47,6 @@ async function openView(side: Side, id: string): Promise<void> {
   const texts = RETURNS[side]
   const { returnCalls: calls } = SIDES[side]
   const { return_number, status, subtotal, discount_amount, tax_amount, total_amount } = returned
-  const sum = (label: string, amount: number, look = '') =>
-    html`<div class="${look}"><span>${label}</span><b>${moneyText(amount)}</b></div>`
   void openModal(
     html`${modalHeader({ title: `${texts.view} ${return_number}`, sign: 'return' })}
       <div class="modal-body">
@@ -57,8 +55,10 @@ async function openView(side: Side, id: string): Promise<void> {
         ${settlement(side, returned)}
         ${linesTable(side, returned)}
         <div class="invoice-sums">
-          ${sum('المجموع قبل الضريبة:', subtotal)}${sum('الخصم المردود:', discount_amount)}
-          ${sum('ضريبة القيمة المضافة:', tax_amount)}${sum('صافي إجمالي المردود:', total_amount, 'invoice-total')}
+          ${totalFigure('المجموع قبل الضريبة:', moneyText(subtotal))}
+          ${totalFigure('الخصم المردود:', moneyText(discount_amount))}
+          ${totalFigure('ضريبة القيمة المضافة:', moneyText(tax_amount))}
+          ${totalFigure('صافي إجمالي المردود:', moneyText(total_amount), 'invoice-total')}
         </div>
       </div>
       <footer class="modal-footer">

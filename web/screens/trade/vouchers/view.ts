@@ -2,7 +2,7 @@
 import { formatPaymentDescription } from '../../../../core/paymentDescription.ts'
 import type { Voucher, VoucherAnswer } from '../../../../src/trading/vouchers/reading.ts'
 import { formatMovementDateTime, moneyText } from '../../../engines/index.ts'
-import { badge, wordBadge } from '../../../frame/index.ts'
+import { badge, figureCard, wordBadge } from '../../../frame/index.ts'
 import {
   callApi,
   callOnClick,
@@ -91,15 +91,13 @@ async function openViewPaymentModal(id: string): Promise<void> {
 }
 
 function cards(voucher: Voucher): Html {
-  const card = (label: string, value: string, look = '') =>
-    html`<div class="figure-card"><div class="figure-label">${label}</div><div class="figure-value ${look}"><bdi>${value}</bdi></div></div>`
   const { amount, date, payment_method, account_name, account_code } = voucher
   const receipt = isReceipt(voucher)
   return html`<div class="figures invoice-figures">
-    ${card('المبلغ المسجل', `${receipt ? '+' : '-'}${moneyText(amount)}`, receipt ? 'text-success' : 'text-danger')}
-    ${card('تاريخ السند', date || '-')}
-    ${card('طريقة الدفع', methodLabel(payment_method))}
-    ${card('الحساب المالي', [account_name || '-', account_code].filter(Boolean).join(' '))}
+    ${figureCard('المبلغ المسجل', `${receipt ? '+' : '-'}${moneyText(amount)}`, '', receipt ? 'text-success' : 'text-danger')}
+    ${figureCard('تاريخ السند', date || '-')}
+    ${figureCard('طريقة الدفع', methodLabel(payment_method))}
+    ${figureCard('الحساب المالي', [account_name || '-', account_code].filter(Boolean).join(' '))}
   </div>`
 }
 

@@ -1,8 +1,6 @@
-/** Parts that both reports share: date fields, query strings and amounts. */
-import type { TrialBalanceResult } from '../../../../src/ledger/journal/trialBalance.ts'
-import { moneyText } from '../../../engines/index.ts'
-import { DATE_INPUT, type Html, html, showToast } from '../../../kit/index.ts'
-import { outsideYearSuffix } from '../../fiscal/outsideYear.ts'
+/** Parts that reports share: date fields, query strings and amounts. */
+import { moneyText } from '../engines/index.ts'
+import { DATE_INPUT, type Html, html, showToast } from '../kit/index.ts'
 
 /** Dates in the form `YYYY-MM-DD`. An empty one stands for the start or end of the fiscal year. */
 export interface Period {
@@ -37,10 +35,3 @@ export const amountOrDash = (amount: number): string => (amount > 0 ? moneyText(
 
 export const amountCell = (amount: number, look?: string): Html =>
   html`<td class="num ${amount > 0 && look}">${amountOrDash(amount)}</td>`
-
-/** The days of a report for its subtitle, with a warning if some lie outside its fiscal year. */
-export function dateRange({ year, filters }: Pick<TrialBalanceResult, 'year' | 'filters'>): string {
-  const { dateFrom, dateTo } = filters
-  const days = dateFrom && dateTo ? ` | من ${dateFrom} إلى ${dateTo}` : ''
-  return days + outsideYearSuffix(year, filters)
-}
