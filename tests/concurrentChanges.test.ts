@@ -7,7 +7,7 @@ import type { ProductionOrderDetails } from '../src/manufacturing/orders/orders.
 import type { InvoiceAnswer } from '../src/trading/invoices/reading.ts'
 import { changesTo } from '../web/kit/changes.ts'
 import { entryAsRead } from '../web/screens/accounting/entries/entryForm.ts'
-import { invoiceAsRead } from '../web/screens/trade/editors/editor.ts'
+import { invoiceAsRead } from '../web/screens/trade/editors/asRead.ts'
 import { ADMIN, COMPANY, startServer, type TestServer, tokenOf } from './harness.ts'
 import { addBill, addOrder, FLOUR, STORE, stockUp } from './workshop.ts'
 
@@ -94,13 +94,15 @@ describe('changes of one record by two users', () => {
       await callApi('PUT', path, to(hers), MONA)
       await callApi('PUT', path, to(his))
       const now = await callApi('GET', path)
-      const written = (value: unknown) =>
-        Array.isArray(value) && !('warehouse_ids' in his) ? JSON.stringify(value) : value
+      // Shifts return their lists of days as JSON text.
+      const returned = (name: string, value: unknown) =>
+        /^(working|weekend)_days$/.test(name) ? JSON.stringify(value) : value
       for (const [name, value] of Object.entries({ ...hers, ...his }))
-        assert.deepEqual(now[name], written(value), name)
+        assert.deepEqual(now[name], returned(name, value), name)
 
-      const other = Object.keys(hers)[0] as string
-      const refused = await server.api('PUT', `tenant/${path}`, to({ [other]: made[other] ?? 'x', ...his }))
+      const herField = Object.keys(hers)[0] as string
+      const conflict = to({ [herField]: made[herField] ?? 'x', ...his })
+      const refused = await server.api('PUT', `tenant/${path}`, conflict)
       assert.deepEqual([refused.status, refused.code], [409, 'RECORD_CHANGED'], refused.message)
       assert.deepEqual(await callApi('GET', path), now)
       // Requests without `asRead` are not checked.

@@ -3,28 +3,25 @@ import { FILE_CREDIT_NOTE_YOURSELF } from '../../../../core/einvoicing.ts'
 import { computeInvoice, type InvoiceAmounts, tolerances } from '../../../../core/invoice.ts'
 import { isPosted } from '../../../../core/invoiceStates.ts'
 import { numberOrZero, round } from '../../../../core/numbers.ts'
-import { PAYMENT_METHODS } from '../../../../core/paymentMethods.ts'
-import { isolateLeftToRight } from '../../../../core/text.ts'
 import type { Product } from '../../../../src/stock/products/products.ts'
 import type { DraftPayment } from '../../../../src/trading/invoices/payment.ts'
 import type { InvoiceAnswer } from '../../../../src/trading/invoices/reading.ts'
 import {
-  getCurrencyLabelAr,
   getDecimalPlaces,
   getDefaultTaxRate,
   getLocalToday,
   isEgyptCompany,
   moneyText,
 } from '../../../engines/index.ts'
-import { badge, roundDec } from '../../../frame/index.ts'
+import { badge, roundDec, totalFigure } from '../../../frame/index.ts'
 import { postingButtons, preventPostingByEnter } from '../../../frame/posting.ts'
 import {
-  approvalField,
   askToConfirm,
   callApi,
   callMember,
   cancelButton,
   createPicker,
+  type Failure,
   type FieldValues,
   forwardScans,
   type Html,
@@ -37,10 +34,9 @@ import {
   openForm,
   openModal,
   type Picker,
-  type PickerOption,
   pickerField,
-  pickFields,
   readFields,
+  recordChoices,
   refused,
   refusedField,
   render,
@@ -58,8 +54,11 @@ import { assertFiscalYearModifiable } from '../../fiscal/model.ts'
 import { inUse } from '../../stock/inUse.ts'
 import { tradeChanged } from '../changes.ts'
 import { loadInvoice, taxHeading } from '../documents/invoice.ts'
+import { type Party, partyOption } from '../partyOption.ts'
 import { SIDES, type Side } from '../sides.ts'
 import { unpaidQuestion } from '../unpaid.ts'
+import { invoiceAsRead } from './asRead.ts'
+import { amountFields, correctionFields, paymentFields } from './fields.ts'
 import { InvoiceLines, type PreparedLine } from './lines.ts'
 import {
   loadPaymentAccounts,
@@ -69,118 +68,7 @@ import {
 } from './paymentAccounts.ts'
 import { createQuickSearch } from './quickSearch.ts'
 import { openPurchaseTerms } from './terms.ts'
-
-interface Texts {
-  prefix: 'sinv' | 'pinv'
-  title: string
-  party: string
-  partyHint: string
-  /** The button that adds a missing party, and the `erpModules` member that it calls. */
-  addParty: { text: string; call: string }
-  partyId: 'customer_id' | 'supplier_id'
-  warehouse: string
-  noWarehouse: string
-  account: string
-  noAccount: string
-  remaining: string
-  /** The label of the party's advance payments. */
-  credit: string
-  noParty: string
-  line: string
-  posted: string
-  paid: string
-  draft: string
-  /** The title for a stored invoice, the message after saving it, and the warning about a posted one. */
-  correct: string
-  corrected: string
-  correction: string
-  states: Record<'paid' | 'partial' | 'credit', string>
-}
-
-const TEXTS: Record<Side, Texts> = {
-  sales: {
-    prefix: 'sinv',
-    title: 'إنشاء فاتورة مبيعات جديدة',
-    party: 'العميل',
-    partyHint: `ابحث بكود العميل (${isolateLeftToRight('CUST-...')}) أو الاسم (عربي / English)...`,
-    addParty: { text: '+ إضافة عميل', call: 'openAddCustomerModal' },
-    partyId: 'customer_id',
-    warehouse: 'مخزن الصرف',
-    noWarehouse: 'يرجى اختيار مخزن الصرف قبل ترحيل الفاتورة.',
-    account: 'حساب التحصيل / الخزينة',
-    noAccount: 'يرجى اختيار حساب التحصيل / الخزينة لإيداع الدفعة النقدية.',
-    remaining: 'المتبقي على العميل',
-    credit: 'رصيد لصالح العميل',
-    noParty: 'اختر العميل الذي يُقيد عليه المتبقي، أو سجّل سداد الفاتورة كاملة.',
-    line: 'بند مبيعات',
-    posted: 'تم حفظ وترحيل فاتورة المبيعات',
-    paid: ' وسداد دفعة بقيمة ',
-    draft: 'تم حفظ فاتورة المبيعات كمسودة بنجاح.',
-    correct: 'تعديل فاتورة مبيعات',
-    corrected: 'تم حفظ تعديلات فاتورة المبيعات بنجاح.',
-    correction: 'حفظ التعديلات سيقوم بضبط رصيد العميل وتسوية حركات المخزون تلقائياً.',
-    states: {
-      paid: 'مدفوعة بالكامل (Fully Paid)',
-      partial: 'مدفوعة جزئياً (Partially Paid)',
-      credit: 'غير مدفوعة / آجلة (Credit Sale)',
-    },
-  },
-  purchases: {
-    prefix: 'pinv',
-    title: 'إنشاء فاتورة مشتريات جديدة',
-    party: 'المورد',
-    partyHint: 'ابحث بكود المورد أو الاسم (عربي / English)...',
-    addParty: { text: '+ إضافة مورد', call: 'openAddSupplierModal' },
-    partyId: 'supplier_id',
-    warehouse: 'مخزن الاستلام',
-    noWarehouse: 'يرجى اختيار مخزن الاستلام قبل ترحيل الفاتورة.',
-    account: 'حساب الصرف / الخزينة',
-    noAccount: 'يرجى اختيار حساب الصرف / الخزينة لسداد الدفعة للمورد.',
-    remaining: 'المتبقي للمورد',
-    credit: 'رصيد لنا لدى المورد',
-    noParty: 'اختر المورد الذي يُقيد له المتبقي، أو سجّل سداد الفاتورة كاملة.',
-    line: 'بند مشتريات',
-    posted: 'تم حفظ وترحيل فاتورة المشتريات',
-    paid: ' وإثبات السداد بقيمة ',
-    draft: 'تم حفظ مسودة فاتورة المشتريات بنجاح.',
-    correct: 'تصحيح فاتورة مشتريات',
-    corrected: 'تم تصحيح فاتورة المشتريات بنجاح.',
-    correction:
-      'إذا غيّرت ما قُيد منها، تُلغى وتحل محلها فاتورة جديدة برقم جديد، وينتقل إليها ما سُدد، حتى لو بيعت بضاعتها.',
-    states: {
-      paid: 'مسددة بالكامل (Fully Paid)',
-      partial: 'مسددة جزئياً (Partially Paid)',
-      credit: 'غير مسددة / آجلة (Credit Purchase)',
-    },
-  },
-}
-
-interface Party {
-  id: string
-  code: string
-  name: string
-  phone?: string | null
-  tax_number?: string | null
-  national_id?: string | null
-  balance?: number
-  /** The total open amount. Below 0 it is what the party has paid in advance. */
-  owed?: number
-}
-
-export function partyOption({
-  id,
-  name,
-  code,
-  phone,
-  tax_number,
-  national_id,
-  balance,
-}: Party): PickerOption {
-  const note = phone && `هاتف: ${phone}`
-  const figures = balance === undefined ? '' : `رصيد: ${moneyText(balance)}`
-  const numbers = [phone, tax_number, national_id]
-  return { id, name, code, numbers, note, figures, about: [code, note, figures].filter(Boolean).join(' | ') }
-}
+import { INVOICES } from './texts.ts'
 
 interface Warehouse {
   id: string
@@ -242,7 +130,7 @@ async function loadLists(side: Side, stored?: InvoiceAnswer): Promise<Lists> {
 /** One open dialog with its fields, lines and totals. */
 class InvoiceEditor {
   readonly #side: Side
-  readonly #texts: Texts
+  readonly #texts: (typeof INVOICES)[Side]
   readonly #lists: Lists
   readonly #stored: InvoiceAnswer | undefined
   readonly #lines: InvoiceLines
@@ -256,13 +144,13 @@ class InvoiceEditor {
 
   constructor(side: Side, lists: Lists, stored?: InvoiceAnswer, prepared: PreparedInvoice = {}) {
     this.#side = side
-    this.#texts = TEXTS[side]
+    this.#texts = INVOICES[side]
     this.#lists = lists
     this.#stored = stored
     this.#lines = new InvoiceLines(side, lists.products, stored?.lines)
     const { prefix, party, partyHint, partyId } = this.#texts
     const id = stored?.[partyId] ?? prepared.supplierId
-    const name = String(stored?.[side === 'sales' ? 'customer_name' : 'supplier_name'] ?? '')
+    const name = stored?.[`${SIDES[side].party}_name`] ?? ''
     this.#party = createPicker<Party>({
       id: prefix === 'sinv' ? 'sinv-cust' : 'pinv-sup',
       name: 'party',
@@ -293,21 +181,23 @@ class InvoiceEditor {
   }
 
   async open(warehouseId?: string): Promise<void> {
-    const { title, correct } = this.#texts
-    const { id, invoice_number } = this.#stored ?? {}
-    const accounts = this.#isPaidHere ? paymentAccountOptions(await loadPaymentAccounts()) : html``
-    const search = createQuickSearch(this.#side, this.#lists.products, (product) => this.#lines.add(product))
+    const { title, correctionTitle } = this.#texts
+    const side = this.#side
+    const stored = this.#stored
+    const payment =
+      this.#isPaidHere && paymentFields(side, paymentAccountOptions(await loadPaymentAccounts()), stored)
+    const search = createQuickSearch(side, this.#lists.products, (product) => this.#lines.add(product))
     let sent: Fields | undefined
     const saved = await openForm<Fields & FieldValues<Fields>, InvoiceAnswer>({
-      title: id ? `${correct} (${invoice_number})` : title,
-      sign: id ? 'edit' : 'plus',
+      title: stored ? `${correctionTitle} (${stored.invoice_number})` : title,
+      sign: stored ? 'edit' : 'plus',
       size: 'modal-xl',
-      body: html`${this.#head(warehouseId)}${this.#sums()}${this.#isPaidHere && this.#payment(accounts)}${id && this.#correction()}`,
+      body: html`${this.#head(warehouseId)}${amountFields(side, stored)}${payment}${stored && correctionFields(side, stored)}`,
       pickers: [this.#party, search, this.#lines],
-      ...(id
+      ...(stored
         ? { submit: { label: 'حفظ تعديلات الفاتورة', busy: 'جاري الحفظ...' } }
         : postingButtons(
-            SIDES[this.#side].keys.post,
+            SIDES[side].keys.post,
             { label: 'حفظ وترحيل الفاتورة', busy: 'جارٍ الحفظ والترحيل...' },
             { label: 'حفظ كمسودة', busy: 'جاري الحفظ...', name: 'asDraft' },
           )),
@@ -330,14 +220,13 @@ class InvoiceEditor {
     const usual =
       warehouses.find(({ is_default }) => is_default) ?? (warehouses.length === 1 ? warehouses[0] : undefined)
     const chosen = warehouseId ?? invoice?.warehouse_id ?? usual?.id
-    const places = warehouses.map(({ id, name, code }) => ({ id, name: `${name} (${code})` }))
     return html`<div class="invoice-head">
         <div>${pickerField({ id: this.#party.id, label: party, required: this.#hasParty })}
           ${!invoice && hasMember(addParty.call) && html`<button type="button" class="btn btn-sm btn-quiet add-party">${addParty.text}</button>`}</div>
         ${selectField({
           id: 'warehouse_id',
           label: warehouse,
-          options: selectOptions(places, {
+          options: selectOptions(recordChoices(warehouses), {
             stored: chosen,
             storedName: invoice?.warehouse_name ?? undefined,
             none: `-- اختر ${warehouse} --`,
@@ -352,73 +241,6 @@ class InvoiceEditor {
         hint: 'يدعم قارئ الباركود المباشر أو الكتابة والضغط على Enter',
       })}
       <div data-picker="lines"></div>`
-  }
-
-  #sums(): Html {
-    const invoice = this.#stored
-    const ofLines = (invoice?.lines ?? []).reduce((sum, line) => sum + numberOrZero(line.discount_amount), 0)
-    const discount = invoice ? Math.max(0, roundDec(numberOrZero(invoice.discount_amount) - ofLines)) : 0
-    const charge = (id: 'freight_amount' | 'customs_amount', label: string) =>
-      inputField({ id, label, type: 'amount', least: 0, value: invoice?.[id] ?? 0 })
-    return html`<div class="invoice-terms">
-        ${
-          this.#side === 'sales'
-            ? html`<label class="check"><input type="checkbox" name="tax_inclusive" ${invoice?.tax_inclusive && html`checked`}>
-              <span>الأسعار شاملة ضريبة القيمة المضافة (Tax Inclusive Mode)</span></label>`
-            : html`${charge('freight_amount', 'مصاريف الشحن')}${charge('customs_amount', 'الجمارك')}`
-        }
-        ${badge('خصم قبل الضريبة (VAT-Exclusive)')}
-        ${selectField({
-          id: 'discount_type',
-          label: 'خصم إضافي على الفاتورة',
-          options: selectOptions(
-            [
-              { id: 'FIXED', name: getCurrencyLabelAr() },
-              { id: 'PERCENT', name: '%' },
-            ],
-            { stored: 'FIXED' },
-          ),
-        })}
-        ${inputField({ id: 'discount', label: 'قيمة الخصم', type: 'amount', least: 0, value: discount.toFixed(getDecimalPlaces()) })}
-      </div>
-      <div class="invoice-sums" role="status"></div>
-      <p class="field-hint invoice-formula"></p>`
-  }
-
-  #payment(accounts: Html): Html {
-    const { prefix, account } = this.#texts
-    const { amount = 0, payment_method = 'CASH', reference } = this.#stored?.kept_payment ?? {}
-    return html`<fieldset class="invoice-pay">
-      <legend>بيانات السداد والدفع الفوري (Integrated Payment) <span class="pay-state"></span></legend>
-      ${inputField({ id: 'paid_amount', label: `المبلغ المدفوع الآن (${getCurrencyLabelAr()})`, type: 'amount', least: 0, value: amount.toFixed(getDecimalPlaces()) })}
-      <button type="button" class="btn pay-all">كامل المبلغ</button>
-      ${selectField({ id: 'payment_method', label: 'طريقة الدفع', options: selectOptions(PAYMENT_METHODS, { stored: payment_method }) })}
-      <div class="field"><label class="field-label" for="${prefix}-payment-account-id">${account} (مطلوب عند السداد)</label>
-        <select class="input" id="${prefix}-payment-account-id" name="account_id">${accounts}</select></div>
-      ${inputField({ id: 'payment_reference', label: 'رقم المرجع / الشيك (اختياري)', value: reference, more: html`placeholder="مثال: رقم الحوالة أو الشيك..."` })}
-    </fieldset>`
-  }
-
-  #correction(): Html {
-    const stored = this.#stored as InvoiceAnswer
-    const { paid_amount, notes } = stored
-    return html`${
-      isPosted(stored) &&
-      notice(
-        'warning',
-        'warning',
-        html`<b>تنبيه مالي ومخزني:</b> هذه الفاتورة مرحلة. ${this.#texts.correction}
-          ${paid_amount > 0 && html`<br>المبالغ المسددة حتى الآن: <b>${moneyText(paid_amount)}</b>. لا يمكن تقليل إجمالي الفاتورة عن هذا المبلغ دون تعديل سندات ${this.#side === 'sales' ? 'القبض' : 'الصرف'} أولاً، ويُعدّل السند بإلغائه وتسجيل سند جديد.`}`,
-      )
-    }
-      <div class="form-grid">
-        ${inputField({ id: 'notes', label: 'البيان والملاحظات', value: notes })}
-        ${approvalField({
-          label: 'كلمة مرور المدير لحماية التعديل (إذا تم تفعيل الحماية)',
-          required: false,
-          more: html`placeholder="أدخل كلمة مرور المدير للمتابعة..."`,
-        })}
-      </div>`
   }
 
   #begin(form: HTMLFormElement): void {
@@ -507,20 +329,18 @@ class InvoiceEditor {
     const containsTax = this.#containsTax()
     const net = containsTax ? netTaxableAmount - taxAmount : netTaxableAmount
     const rate = net > 0 ? round((taxAmount / net) * 100, 1) : (lines[0]?.taxRate ?? 0)
-    const sum = (label: string, value: string, look = '') =>
-      html`<div class="${look}"><span>${label}</span><b>${value}</b></div>`
     const left = Math.max(0, roundDec(totalAmount - paid))
     render(
       this.#form.querySelector('.invoice-sums') as Element,
-      html`${sum('1. الإجمالي قبل الخصم', moneyText(grossSubtotal))}
-        ${sum('2. إجمالي الخصم الممنوح', moneyText(totalDiscounts))}
-        ${sum('3. الوعاء بعد الخصم', moneyText(netTaxableAmount))}
-        ${sum('4. نسبة الضريبة VAT', `${rate}%`)}
-        ${sum(taxHeading(containsTax), moneyText(taxAmount))}
-        ${this.#side === 'purchases' && sum('شحن وجمارك', moneyText(landedCharges))}
-        ${sum('6. صافي الفاتورة', moneyText(totalAmount), 'invoice-total')}
-        ${sum(`7. المبلغ ${this.#stored ? 'المسدد' : 'المدفوع'}`, moneyText(paid))}
-        ${sum(`8. ${this.#stored ? 'المتبقي المطلوب' : this.#texts.remaining}`, moneyText(left))}`,
+      html`${totalFigure('1. الإجمالي قبل الخصم', moneyText(grossSubtotal))}
+        ${totalFigure('2. إجمالي الخصم الممنوح', moneyText(totalDiscounts))}
+        ${totalFigure('3. الوعاء بعد الخصم', moneyText(netTaxableAmount))}
+        ${totalFigure('4. نسبة الضريبة VAT', `${rate}%`)}
+        ${totalFigure(taxHeading(containsTax), moneyText(taxAmount))}
+        ${this.#side === 'purchases' && totalFigure('شحن وجمارك', moneyText(landedCharges))}
+        ${totalFigure('6. صافي الفاتورة', moneyText(totalAmount), 'invoice-total')}
+        ${totalFigure(`7. المبلغ ${this.#stored ? 'المسدد' : 'المدفوع'}`, moneyText(paid))}
+        ${totalFigure(`8. ${this.#stored ? 'المتبقي المطلوب' : this.#texts.remaining}`, moneyText(left))}`,
     )
     const formula = this.#form.querySelector('.invoice-formula') as Element
     formula.textContent = formulaOf(this.#side, containsTax)
@@ -546,10 +366,38 @@ class InvoiceEditor {
   }
 
   async #send(fields: Fields) {
-    const { prefix, noWarehouse, noAccount, partyId, line: unnamed, noParty } = this.#texts
-    const isNew = !this.#stored
-    const posts = isNew && !fields.asDraft
     const paid = this.#isPaidHere ? numberOrZero(fields.paid_amount) : 0
+    const refusal = await this.#findRefusal(fields, paid)
+    if (refusal) return refusal
+    const content = this.#contentOf(fields)
+    // A draft keeps its payment until it is posted.
+    const draft_payment = paid > 0 ? paymentIn(fields, paid) : null
+    const path = `tenant/${SIDES[this.#side].paths.invoices}`
+    if (this.#stored)
+      return callApi<InvoiceAnswer>('PUT', `${path}/${this.#stored.id}`, {
+        ...content,
+        ...(this.#isPaidHere ? { draft_payment } : {}),
+        notes: fields.notes,
+        cancellation_date: fields.cancellation_date,
+        asRead: invoiceAsRead(this.#stored),
+        managerApproval: { password: fields.managerPassword },
+        isUnchanged: this.#serialize() === this.#initialState,
+      })
+    return callApi<InvoiceAnswer>('POST', path, {
+      ...content,
+      auto_post: !fields.asDraft,
+      ...(fields.asDraft ? { draft_payment } : {}),
+      paid_amount: fields.asDraft ? 0 : paid,
+      payment_method: fields.payment_method,
+      account_id: fields.account_id || null,
+      payment_reference: fields.payment_reference.trim(),
+    })
+  }
+
+  /** Checks the form. If no customer or supplier is chosen for the unpaid rest, asks whether that is meant. */
+  async #findRefusal(fields: Fields, paid: number): Promise<Failure | undefined> {
+    const { prefix, noWarehouse, noAccount, noParty } = this.#texts
+    const posts = !this.#stored && !fields.asDraft
     if (posts && !fields.warehouse_id && this.#lists.warehouses.length > 0)
       return refusedField('warehouse_id', noWarehouse)
     if (paid > 0 && !fields.account_id) return refusedField(`${prefix}-payment-account-id`, noAccount)
@@ -558,10 +406,14 @@ class InvoiceEditor {
     if (empty) return refused(`أدخل كمية البند رقم ${empty}، أو احذف السطر.`)
     const question =
       (posts || this.#raisesDebt()) && unpaidQuestion(this.#side, fields.party, this.#unpaid(paid))
-    if (question && !(await askToConfirm(question))) return refusedField(this.#party.id, noParty)
+    return question && !(await askToConfirm(question)) ? refusedField(this.#party.id, noParty) : undefined
+  }
 
+  /** What a new invoice and a correction send alike. */
+  #contentOf(fields: Fields): object {
+    const { partyId, unnamedLine } = this.#texts
     const isRate = fields.discount_type === 'PERCENT'
-    const body = {
+    return {
       warehouse_id: fields.warehouse_id || null,
       [partyId]: fields.party,
       invoice_date: fields.invoice_date,
@@ -577,32 +429,8 @@ class InvoiceEditor {
           }),
       items: this.#lines
         .read()
-        .map((line) => ({ ...line, description: line.description || (isNew ? unnamed : '') })),
+        .map((line) => ({ ...line, description: line.description || (this.#stored ? '' : unnamedLine) })),
     }
-    // A draft keeps its payment until it is posted.
-    const draft_payment = paid > 0 ? paymentIn(fields, paid) : null
-    const path = `tenant/${SIDES[this.#side].paths.invoices}`
-    if (this.#stored) {
-      const { notes, managerPassword: password } = fields
-      return callApi<InvoiceAnswer>('PUT', `${path}/${this.#stored.id}`, {
-        ...body,
-        ...(this.#isPaidHere ? { draft_payment } : {}),
-        notes,
-        cancellation_date: fields.cancellation_date,
-        asRead: invoiceAsRead(this.#stored),
-        managerApproval: { password },
-        isUnchanged: this.#serialize() === this.#initialState,
-      })
-    }
-    return callApi<InvoiceAnswer>('POST', path, {
-      ...body,
-      auto_post: posts,
-      ...(posts ? {} : { draft_payment }),
-      paid_amount: posts ? paid : 0,
-      payment_method: fields.payment_method,
-      account_id: fields.account_id || null,
-      payment_reference: fields.payment_reference.trim(),
-    })
   }
 
   async #finish({ asDraft, paid_amount }: Fields): Promise<void> {
@@ -640,42 +468,6 @@ function formulaOf(side: Side, containsTax: boolean): string {
   return `(المعادلة: الإجمالي قبل الخصم - الخصم${tax}${charges} = صافي الفاتورة)`
 }
 
-/**
- * What a correction overwrites, for the server to compare with the stored invoice. Payments made meanwhile are no
- * conflict. A draft also compares its status, because a posted invoice no longer takes the payment typed here.
- */
-export const invoiceAsRead = (invoice: InvoiceAnswer): object => ({
-  ...(invoice.status === 'DRAFT' && pickFields(invoice, 'status')),
-  ...pickFields(
-    invoice,
-    'customer_id',
-    'supplier_id',
-    'warehouse_id',
-    'invoice_date',
-    'due_date',
-    'notes',
-    'discount_amount',
-    'tax_inclusive',
-    'freight_amount',
-    'customs_amount',
-    'draft_payment',
-  ),
-  lines: invoice.lines.map((line) => ({
-    ...pickFields(
-      line,
-      'product_id',
-      'description',
-      'quantity',
-      'unit',
-      'conversion_factor',
-      'unit_price',
-      'unit_cost',
-      'discount_rate',
-      'tax_rate',
-    ),
-  })),
-})
-
 async function openNew(side: Side, prepared?: PreparedInvoice): Promise<void> {
   if (!assertFiscalYearModifiable()) return
   await new InvoiceEditor(side, await loadLists(side), undefined, prepared).open(prepared?.warehouseId)
@@ -701,7 +493,7 @@ async function openStored(side: Side, id: string): Promise<void> {
   const { cancel, post } = SIDES[side].keys
   // Every other change of a posted purchase cancels it and posts a new one, which needs both rights.
   if (side === 'purchases' && isPosted(invoice) && !(hasPermission(cancel) && hasPermission(post)))
-    return openPurchaseTerms(invoice, invoiceAsRead(invoice))
+    return openPurchaseTerms(invoice)
   await new InvoiceEditor(side, await loadLists(side, invoice), invoice).open()
 }
 

@@ -6,8 +6,9 @@ import type { InvoiceAnswer } from '../../../../src/trading/invoices/reading.ts'
 import { approvalField, callApi, html, inputField, notice, openForm } from '../../../kit/index.ts'
 import { tradeChanged } from '../changes.ts'
 import { SIDES } from '../sides.ts'
+import { invoiceAsRead } from './asRead.ts'
 
-export async function openPurchaseTerms(invoice: InvoiceAnswer, asRead: object): Promise<void> {
+export async function openPurchaseTerms(invoice: InvoiceAnswer): Promise<void> {
   const { id, invoice_number, due_date, notes, lines } = invoice
   const { paths, mutation } = SIDES.purchases
   const saved = await openForm<{ due_date: string; notes: string; managerPassword: string }, InvoiceAnswer>({
@@ -28,7 +29,7 @@ export async function openPurchaseTerms(invoice: InvoiceAnswer, asRead: object):
       callApi('PUT', `tenant/${paths.invoices}/${id}`, {
         ...terms,
         items: lines,
-        asRead,
+        asRead: invoiceAsRead(invoice),
         managerApproval: { password },
         isUnchanged: terms.due_date === (due_date ?? '') && terms.notes === (notes ?? ''),
       }),
