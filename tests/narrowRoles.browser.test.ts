@@ -151,6 +151,14 @@ it('a user who may only see reports chooses their year, period and warehouse', a
     () => page.locator('.picker-empty').allInnerTexts(),
     ['تنقصك صلاحية "عرض: العملاء". اطلبها من مدير الشركة، ثم أعد تحميل الصفحة.'],
   )
+  // The ledger names the entries without links, because he may not open them.
+  await page.evaluate(() => {
+    location.hash = '#/accounting/trial'
+  })
+  await button(page, '121000').click()
+  const entry = rowOf(page, deposit.journal_entry_number ?? '')
+  await entry.waitFor()
+  await waitForValue(() => entry.getByRole('button').count(), 0)
 })
 
 it('a user who only writes invoices chooses from lists without costs and balances of accounts', async () => {
@@ -172,9 +180,13 @@ it('a user who only writes invoices chooses from lists without costs and balance
   }
 })
 
-it('a user who writes purchases or bills of materials gets the costs that the form proposes', async () => {
-  for (const permission of ['purchasing.invoice.create', 'manufacturing.bom.create']) {
-    const { data } = await api<object[]>('GET', 'tenant/products', undefined, addUser(permission))
+it('a user who writes purchases, bills of materials or stock receipts gets the costs that the form proposes', async () => {
+  for (const [permission, path] of [
+    ['purchasing.invoice.create', 'products'],
+    ['manufacturing.bom.create', 'products'],
+    ['inventory.receipt.create', `warehouses/${STORE}/voucher-products?type=RECEIPT`],
+  ] as const) {
+    const { data } = await api<object[]>('GET', `tenant/${path}`, undefined, addUser(permission))
     assert.match(JSON.stringify(data), /"cost_price":2,/)
   }
 })

@@ -17,14 +17,18 @@ import { createReturn } from '../src/trading/returns/creation.ts'
 import { getInvoiceReturnableItems } from '../src/trading/returns/returnable.ts'
 import { SIDES } from '../src/trading/sides.ts'
 import { createPayment } from '../src/trading/vouchers/creation.ts'
+import type { Member } from '../web/kit/act.ts'
 import { SCREENS } from '../web/shell/screens.ts'
 import { addYear } from './fiscal.ts'
 import { COMPANY, ctxOf, startServer, TODAY } from './harness.ts'
 import { waitForValue } from './waiting.ts'
 import { CONTROLS, type Control, DIALOG, openWalker, SCREEN, SUBMIT } from './walk.ts'
-import { SALT, STORE } from './workshop.ts'
+import { BREAD, STORE } from './workshop.ts'
 
-declare const erpModules: { resetFiscalRuntimeCaches(): void }
+declare const erpModules: Record<string, Member> & { resetFiscalRuntimeCaches(): void }
+declare const currentRoles: unknown
+declare const userPermissions: unknown
+declare function closeModal(force: boolean): boolean
 declare function initApp(): Promise<void>
 declare function settled(): Promise<void>
 
@@ -33,10 +37,11 @@ const ctx = ctxOf()
 generateFiscalYearPeriods(ctx, 'fy_2026')
 addYear(2025, { is_active: 0 })
 
-// Both sides get a partly paid invoice, its voucher, and the draft of a return.
+// Both sides get a partly paid invoice, its voucher, and the draft of a return. They trade the first product of the list,
+// which is the one whose dialogs are opened.
 for (const side of [SIDES.purchases, SIDES.sales]) {
   const place = { warehouse_id: STORE, invoice_date: TODAY, return_date: TODAY, date: TODAY }
-  const items = [{ product_id: SALT, quantity: 10, [side.rate]: 5 }]
+  const items = [{ product_id: BREAD, quantity: 10, [side.rate]: 5 }]
   const { id } = createInvoice(ctx, side, { ...place, items, auto_post: true })
   createPayment(ctx, { ...place, type: side.voucher, invoice_id: id, amount: 20 })
   const lines = getInvoiceReturnableItems(COMPANY, side, id).lines.map((line) => ({
@@ -123,12 +128,16 @@ async function changeRole(role: string): Promise<string[]> {
   })
 }
 
+/** Gets what the control that has opened the dialog calls on a click. */
+type Visit = (opener: string) => unknown
+
 /** Presses all matching controls, one after the other, and calls `visit` for the dialog that opens. */
-async function pressMatching(selector: string, visit: () => unknown): Promise<void> {
+async function pressMatching(selector: string, visit: Visit): Promise<void> {
   const offered = page.locator(selector)
   for (let i = 0; i < (await offered.count()); i++) {
+    const opener = await offered.nth(i).getAttribute('data-act-click')
     await walker.press(offered.nth(i))
-    await visit()
+    await visit(opener ?? '[]')
     await walker.returnToTab()
   }
 }
@@ -137,11 +146,7 @@ async function pressMatching(selector: string, visit: () => unknown): Promise<vo
  * Opens a screen and its parts: each tab with the dialogs of its toolbar and for its first row, then the dialogs of the
  * screen's head. `enter` is called before each part, and returns whether to open it.
  */
-async function openScreen(
-  screen: string,
-  enter: (part: string) => boolean,
-  visit: () => unknown = () => {},
-): Promise<void> {
+async function openScreen(screen: string, enter: (part: string) => boolean, visit: Visit): Promise<void> {
   const openers = '.view :is(.toolbar, tbody tr:first-child) [data-act-click*=Modal]'
   await walker.visitTabs(screen, () => pressMatching(openers, visit), enter)
   if (enter('head')) await pressMatching('.view .workspace-actions button', visit)
@@ -159,6 +164,37 @@ const findMissingLists = (): Promise<string[]> =>
     }
     return found
   }, `${DIALOG} [role=combobox]`)
+
+/**
+ * Opens the dialog again for each right that suffices for it, but not for all of its buttons. A dialog that needs no right is
+ * opened without any. Returns the forbidden buttons that are still offered. Only the page takes the administrator for a user
+ * with a single right, the server does not.
+ */
+const findForbiddenButtons = (opener: string): Promise<string[]> =>
+  page.evaluate(
+    async ([opener, buttons, rights]) => {
+      const isForbidden = (member: string) => erpModules[member]?.isAllowed?.() === false
+      const offered = () =>
+        [...document.querySelectorAll<HTMLElement>(buttons)].map(
+          (button): string => JSON.parse(button.dataset.actClick ?? '[]')[1],
+        )
+      const [, dialog, args = []] = JSON.parse(opener)
+      const all = offered()
+      const own = { currentRoles, userPermissions }
+      const found: string[] = []
+      for (const right of erpModules[dialog]?.isAllowed ? rights : ['no right']) {
+        Object.assign(globalThis, { currentRoles: [], userPermissions: [right] })
+        if (isForbidden(dialog) || !all.some(isForbidden)) continue
+        closeModal(true)
+        erpModules[dialog]?.(...(args as never[]))
+        await settled()
+        for (const member of offered().filter(isForbidden)) found.push(`${dialog} with ${right}: ${member}`)
+      }
+      Object.assign(globalThis, own)
+      return found
+    },
+    [opener, `${DIALOG} [data-act-click]`, PERMISSIONS.map(({ id }) => id)] as const,
+  )
 
 /** Whether the server refuses the user one of these requests. */
 async function isAnyRefused(requests: Iterable<string>): Promise<boolean> {
@@ -188,6 +224,12 @@ it('pages offer each role only what the server allows, and forms with all their 
     if (answer.status() === 403) refusals.push(`${page.url()}: ${answer.url()}`)
   })
 
+  const checked = new Set<string>()
+  const noteForbiddenButtons = async (opener: string) => {
+    const [, dialog] = JSON.parse(opener)
+    if (!checked.has(dialog)) refusals.push(...(await findForbiddenButtons(opener)))
+    checked.add(dialog)
+  }
   const requestsOf = new Map<string, Map<string, Set<string>>>()
   for (const screen of screensOfAdministrator) {
     const parts = new Map<string, Set<string>>()
@@ -197,7 +239,7 @@ it('pages offer each role only what the server allows, and forms with all their 
       return true
     }
     enter('before the first tab')
-    await openScreen(screen, enter)
+    await openScreen(screen, enter, noteForbiddenButtons)
     requestsOf.set(screen, parts)
     // Otherwise the next screen would use the lists that this one has loaded.
     await page.evaluate(() => dispatchEvent(new Event('accounting:data-mutated')))

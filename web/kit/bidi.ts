@@ -10,9 +10,10 @@ const NUMBER =
 
 /**
  * A code such as INV-2026-0016, which would otherwise break at its hyphens. Longer codes may break, because
- * narrow columns lack the room.
+ * narrow columns lack the room. It is never only the beginning of a code such as AB-12/45, whose end would then move to
+ * its other side.
  */
-export const DOCUMENT_CODE = /(?<![\w-])((?=[\w-]{3,24}(?![\w-]))[A-Z]+(?:-[A-Z\d]+)+)(?![\w-])/
+export const DOCUMENT_CODE = /(?<![\w-])((?=[\w-]{3,24}(?![\w-]))[A-Z]+(?:-[A-Z\d]+)+)(?![\w-]|[./]\w)/
 
 /**
  * A sentence as markup, with each number after Arabic letters isolated. Otherwise a date reads backwards

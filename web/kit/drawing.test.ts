@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { it } from 'node:test'
 import { accepted, refused } from './api.ts'
-import { bidi, plainBidi } from './bidi.ts'
+import { bidi, bidiWithCodes, plainBidi } from './bidi.ts'
 import { html } from './html.ts'
 import { highlight, matchRank, searchWords, toComparable } from './matching.ts'
 import { a4Document, companyBlock, printedHeading, withBase } from './print.ts'
@@ -30,6 +30,11 @@ it('isolates numbers inside an Arabic sentence', () => {
     ['Closed on 2026-09-30', 'Closed on 2026-09-30'],
   ] as const
   for (const [sentence, expected] of cases) assert.equal(`${bidi(sentence)}`, expected)
+  const withCodes = [
+    ['فاتورة (PO-2026-0001)', 'فاتورة (<bdi class="nowrap">PO-2026-0001</bdi>)'],
+    ['AB-12/45 (قطعة)', 'AB-12/45 (قطعة)'],
+  ] as const
+  for (const [text, expected] of withCodes) assert.equal(`${bidiWithCodes(text)}`, expected)
   // Plain text uses control characters instead, and only for numbers that would be reversed.
   const plain = [
     ['121000 - الخزينة (الرصيد: -EGP\u00a05.20)', '121000 - الخزينة (الرصيد: \u2066-EGP\u00a05.20\u2069)'],

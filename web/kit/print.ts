@@ -1,3 +1,4 @@
+/** The A4 document, and the parts that printed documents share. */
 import { keepLatinNames } from '../../core/text.ts'
 import { bidi } from './bidi.ts'
 import { fitToSheet } from './fitting.ts'
@@ -125,7 +126,7 @@ export function factCard(
 export const isUnbreakable = (text: string): boolean => /^[^ ]{1,24}$/.test(text)
 
 /** The key figures of a document, side by side above its table. */
-export function summaryCards(cards: readonly { label: string; value: unknown }[]): Html {
+export function summaryCards(cards: readonly { label: Html | string; value: unknown }[]): Html {
   const card = ({ label, value }: (typeof cards)[number]) =>
     html`<div><b${isUnbreakable(String(value)) && html` class="whole"`}><bdi>${String(value)}</bdi></b>${label}</div>`
   return html`${cards.length > 0 && html`<div class="print-cards">${cards.map(card)}</div>`}`

@@ -340,6 +340,8 @@ it('shows a seller the ledger of the viewed fiscal year, and lets him choose ano
     .getByRole('button', { name: 'حركة الصنف' })
     .click()
   await seller.getByText('إجمالي الحركات المسجلة في الفترة').waitFor()
+  // He may not open moves, so there is no column for their buttons.
+  await waitForValue(() => seller.locator('#ledger-rows th').last().innerText(), 'المسؤول')
   const shown = ['#ledger-from', '#ledger-to'].map((day) => seller.inputValue(day))
   assert.deepEqual(await Promise.all(shown), ['2026-01-01', '2026-12-31'])
   await seller.locator('#ledger-year').selectOption({ label: 'سنة 2027 ★' })

@@ -138,13 +138,17 @@ it('loads the moves of a long report while scrolling, and prints all of them', a
   })
   await page.getByRole('button', { name: 'إعادة تعيين الفلاتر' }).click()
   await waitForValue(() => card('رصيد آخر المدة').innerText(), '6,010')
-  await page.getByText('جارٍ تحميل باقي السجلات...').waitFor({ state: 'attached' })
+  const olderRows = page.getByText('جارٍ تحميل باقي السجلات...')
+  await olderRows.waitFor({ state: 'attached' })
   await waitUntil(() => sent > 0)
   assert.ok(sent < 1000, `${sent} moves were loaded.`)
 
-  await page.locator('#movement-rows tbody').nth(5).waitFor({ state: 'attached' })
-  await page.getByText('جارٍ تحميل باقي السجلات...').scrollIntoViewIfNeeded()
-  await waitUntil(() => sent > 3000)
+  await page.locator('#movement-rows tbody').nth(1).waitFor({ state: 'attached' })
+  await waitUntil(async () => {
+    // A slow server sends fewer moves at a time.
+    await olderRows.evaluateAll(([marker]) => marker?.scrollIntoView())
+    return sent > 3000
+  })
   const paper = await print()
   assert.equal(paper.match(/B-\d+/g)?.length, 5000)
 })

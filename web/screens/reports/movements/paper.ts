@@ -1,10 +1,10 @@
 /** Prints the last loaded movement report, with lines for signatures. */
-import { isolateLeftToRight } from '../../../../core/text.ts'
 import { getLocalToday, moneyText, openReportPreview } from '../../../engines/index.ts'
 import { numberText, signedText } from '../../../frame/index.ts'
 import {
   a4Document,
   bidi,
+  bidiWithCodes,
   companyBlock,
   type Html,
   html,
@@ -35,7 +35,7 @@ function movementPaper(report: MovementReport): string {
     body: html`<header class="print-header">
         ${companyBlock(session.currentCompany)}
         <div>${printedHeading(TITLE)}
-          <div>${placeOf(report)} | ${productOf(report)} | ${periodOf(report)}${bidi(outsideYearSuffix(report.year, report.filters))}</div>
+          <div>${bidiWithCodes(placeOf(report))} | ${bidiWithCodes(productOf(report))} | ${periodOf(report)}${bidi(outsideYearSuffix(report.year, report.filters))}</div>
           <div>تاريخ الاستخراج: ${printedAt()} | المستخدم: ${session.currentUser?.name || 'مدير النظام'}</div></div>
       </header>
       ${verdict(report)}
@@ -82,7 +82,7 @@ function verdict({ reconciliation }: MovementReport): Html {
 
 function cards({ summary }: MovementReport) {
   const card = (label: string, value: string, amount: number, note = '') => ({
-    label: `${label} (${note}${isolateLeftToRight(moneyText(amount))})`,
+    label: html`${label} (${note}<bdi class="nowrap">${moneyText(amount)}</bdi>)`,
     value,
   })
   const { transfers_in_quantity, transfers_out_quantity, adjustments_quantity, returns_quantity } = summary
@@ -108,8 +108,8 @@ function cards({ summary }: MovementReport) {
 function movementRow(move: Movement, index: number): Html {
   const cells = movementCells(move)
   return html`<tr><td class="print-ordinal">${index + 1}</td><td class="num">${cells.moment}</td><td class="whole"><bdi>${cells.number}</bdi></td>
-    <td><b>${cells.product}</b><br>${cells.article}</td><td>${cells.place}</td><td>${cells.type}</td><td>${cells.reference}</td>
-    <td>${cells.party}</td><td class="num ${cells.quantity.look}">${cells.quantity.text}</td><td class="num">${cells.cost}</td>
+    <td><b>${cells.product}</b><br>${bidiWithCodes(cells.article)}</td><td>${cells.place}</td><td>${cells.type}</td><td>${bidiWithCodes(cells.reference)}</td>
+    <td>${bidiWithCodes(cells.party)}</td><td class="num ${cells.quantity.look}">${cells.quantity.text}</td><td class="num">${cells.cost}</td>
     <td class="num"><b>${cells.value}</b></td><td class="num left"><b>${cells.leftQuantity}</b></td><td class="num left"><b>${cells.leftValue}</b></td></tr>`
 }
 

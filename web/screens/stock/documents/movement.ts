@@ -9,6 +9,7 @@ import {
   closeModal,
   fact,
   type Html,
+  hasMember,
   html,
   icon,
   loadingCard,
@@ -59,8 +60,11 @@ function show(move: Move): void {
           <p>${move.notes || 'لا توجد ملاحظات إضافية مسجلة على هذه الحركة المخزنية.'}</p></section>
       </div>
       <footer class="modal-footer">${cancelButton('إغلاق النافذة')}
-        <button type="button" class="btn btn-primary" ${callOnClick('openProductLedgerModal', move.product_id)}
-          >${icon('history')}عرض كشف حركة الصنف الكامل</button></footer>`,
+        ${
+          hasMember('openProductLedgerModal') &&
+          html`<button type="button" class="btn btn-primary" ${callOnClick('openProductLedgerModal', move.product_id)}
+            >${icon('history')}عرض كشف حركة الصنف الكامل</button>`
+        }</footer>`,
     'modal-lg',
   )
 }

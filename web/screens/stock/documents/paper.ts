@@ -6,6 +6,7 @@ import { numberText, wordFor } from '../../../frame/index.ts'
 import {
   a4Document,
   bidi,
+  bidiWithCodes,
   companyBlock,
   factCard,
   html,
@@ -54,7 +55,7 @@ export function warehousePaper(document: WarehouseDocument): string {
           (
             { item, code, unit },
             index,
-          ) => html`<tr><td class="print-ordinal">${index + 1}</td><td><bdi>${code}</bdi></td>
+          ) => html`<tr><td class="print-ordinal">${index + 1}</td><td><bdi>${bidiWithCodes(code)}</bdi></td>
             <td><b>${item.product_name || '-'}</b></td><td class="num">${numberText(item.quantity)}</td><td>${unit}</td>
             <td class="num">${costText(item.unit_cost)}</td><td class="num">${moneyText(item.total_cost)}</td><td>${item.notes || '-'}</td></tr>`,
         )}${lines.length === 0 && html`<tr><td colspan="8" class="print-empty">لا توجد أصناف</td></tr>`}</tbody>
