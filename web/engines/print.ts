@@ -1,3 +1,4 @@
+/** Prints documents and saves them as PDF files, with the means of the desktop program or the browser. */
 import { safeFileName } from '../../core/text.ts'
 import { bridge, type SavedFile } from '../kit/bridge.ts'
 import { raw } from '../kit/html.ts'

@@ -1,3 +1,4 @@
+/** The search of lists: its field above the table, the remembered text, and the rows that match it. */
 import { normalizeArabic } from '../../core/text.ts'
 import { type ActEvent, act } from '../kit/act.ts'
 import { type Html, html } from '../kit/html.ts'
@@ -132,7 +133,7 @@ export function searchToolbar(
       <button type="button" class="btn btn-sm btn-quiet" id="search-clear-${moduleKey}" ${!isSearching({ text }) && html`hidden`}
         title="مسح نص البحث" aria-label="مسح نص البحث" ${act('click', clearSearch, moduleKey)}>${icon('close')}</button>
     </span>
-    <select class="input" id="search-mode-${moduleKey}" aria-label="مجال البحث"
+    <select class="input" id="search-mode-${moduleKey}" title="مجال البحث" aria-label="مجال البحث"
       ${act('change', onMode, moduleKey)}>${options}</select>
   </div>`
 }

@@ -1,3 +1,4 @@
+/** The controls that order a list, and the remembered choice. `order.ts` compares the values. */
 import { type ActEvent, act } from '../kit/act.ts'
 import { type Html, html } from '../kit/html.ts'
 import { readStored, writeStored } from '../kit/stored.ts'
@@ -70,8 +71,8 @@ export function sortToolbar(
 ): Html {
   const { label, title } = DIRECTIONS[dir === 'desc' ? 'desc' : 'asc']
   return html`<div class="toolbar-box">
-    <label class="text-soft" for="sort-select-${moduleKey}">⇅ ترتيب حسب:</label>
-    <select class="input" id="sort-select-${moduleKey}" ${act('change', onField, moduleKey)}>${fields.map(
+    <label class="text-soft" for="sort-select-${moduleKey}" title="ترتيب حسب">⇅ ترتيب حسب:</label>
+    <select class="input" id="sort-select-${moduleKey}" title="ترتيب حسب" ${act('change', onField, moduleKey)}>${fields.map(
       ({ key, label }) => html`<option value="${key}"${key === field && html` selected`}>${label}</option>`,
     )}</select>
     <button type="button" class="btn" id="sort-toggle-${moduleKey}" data-dir="${dir}" title="${title}"

@@ -1,3 +1,4 @@
+/** Connects markup with functions: an attribute names what to call, and one listener for each event calls it. */
 import './selectOnClick.ts'
 import { type Html, html } from './html.ts'
 import { missingLists } from './missingLists.ts'

@@ -1,3 +1,4 @@
+/** The fields of forms: their markup, their values, and the errors that they show. */
 import { readNumber, typedAmount } from '../../core/numbers.ts'
 import { bidi } from './bidi.ts'
 import { describeField } from './described.ts'

@@ -1,3 +1,7 @@
+/**
+ * Dialogs with a form, from the check of its fields to the answer. After a refusal they stay open, with
+ * everything that was typed.
+ */
 import { runUnlessBusy } from './act.ts'
 import { type Answer, type Failure, type Success, takeMissingLists } from './api.ts'
 import { bidi } from './bidi.ts'

@@ -1,3 +1,4 @@
+/** Short messages above everything else on the page, which disappear by themselves. */
 import { bidi } from './bidi.ts'
 import { render } from './html.ts'
 

@@ -1,3 +1,4 @@
+/** The table of all screens. Router, sidebar, refresh and live events use it. */
 import type { IconName } from '../kit/icons.ts'
 import { erpModules } from './modules.ts'
 
@@ -58,7 +59,7 @@ const SETTINGS = 'الإعدادات والتهيئة'
 /** The subjects that post to the ledger or move stock, and so change each other's lists and all reports. */
 const BOOKS = ['accounting', 'sales', 'purchasing', 'inventory', 'manufacturing', 'hr']
 
-/** All screens, in the order of the sidebar. Router, sidebar, refresh and live events use this table. */
+/** In the order of the sidebar. */
 export const SCREENS: readonly Screen[] = [
   {
     route: 'dashboard',

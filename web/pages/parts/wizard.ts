@@ -1,3 +1,4 @@
+/** Forms in several steps, on the pages for the first run and for signing up. */
 import { reportFailure } from '../../kit/index.ts'
 import { hideAlert, showAlert } from './alert.ts'
 import { byId, readValues } from './forms.ts'
