@@ -5,6 +5,7 @@
 import { cpSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import './quietDatabase.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'qorvelium-test-'))
 // Spaces, Arabic letters and an ampersand, as in the folder names of users.

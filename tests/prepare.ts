@@ -9,6 +9,7 @@ import { closeDatabase, db } from '../src/db/connections.ts'
 import { insertRow } from '../src/db/rows.ts'
 import { runSeed } from '../src/db/seed.ts'
 import { ADMIN, CLERK, COMPANY, OTHER_ADMIN, OTHER_COMPANY, PASSWORD } from './company.ts'
+import './quietDatabase.ts'
 
 process.env.QORVELIUM_SUPERADMIN_EMAIL = 'platform@example.com'
 process.env.QORVELIUM_SUPERADMIN_PASSWORD = PASSWORD

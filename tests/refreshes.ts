@@ -20,7 +20,9 @@ export const refreshWithoutAnswers = ({ page }: Walker, paths: Iterable<string>)
     async ({ paths, warning }) => {
       const { fetch } = globalThis
       const screen = document.getElementById('app-view-container') as HTMLElement
-      const shown = screen.textContent
+      // Other programs change the free space on the disk.
+      const read = () => screen.textContent.replace(/[\d.]+ GB/, '')
+      const shown = read()
       const faults: string[] = []
       // Some requests carry a timestamp. The browser reports an empty query without its question mark.
       const normalize = (path: string) => path.replace(/\b_t=\d+|\?$/g, '')
@@ -35,7 +37,7 @@ export const refreshWithoutAnswers = ({ page }: Walker, paths: Iterable<string>)
         await erpModules.refreshActiveModule()
         await settled()
         globalThis.fetch = fetch
-        const after = screen.textContent
+        const after = read()
         if (after !== shown) faults.push(`changes its content without ${what}:\n${after.slice(0, 300)}`)
         return count
       }

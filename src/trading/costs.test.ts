@@ -620,12 +620,11 @@ it('voiding a counted sale while another fiscal year is active changes stock and
 })
 
 it('goods moved by an earlier version without a fiscal year get their own cost when their year is created', () => {
-  trade(purchases, 8, 10, { invoice_date: '2027-12-30' })
-  db.run("UPDATE fiscal_years SET end_date = '2028-12-31' WHERE start_date = '2027-01-01'")
-  trade(purchases, 8, 20, { invoice_date: '2028-01-05' })
-  db.run("UPDATE fiscal_years SET end_date = '2027-12-31' WHERE start_date = '2027-01-01'")
-  db.run("UPDATE stock_moves SET fiscal_year_id = NULL WHERE move_date > '2027-12-31'")
+  addYear(2028)
+  trade(purchases, 8, 10, { invoice_date: '2028-12-30' })
+  withYearUntilNext(2028, () => trade(purchases, 8, 20, { invoice_date: '2029-01-05' }))
+  db.run("UPDATE stock_moves SET fiscal_year_id = NULL WHERE move_date > '2028-12-31'")
   recomputeStockDays(db)
-  createFiscalYear(ctx, { name: '2028', start_date: '2028-01-01', end_date: '2028-12-31' })
-  assert.deepEqual(worthIn('2028'), [160, 160])
+  createFiscalYear(ctx, { name: '2029', start_date: '2029-01-01', end_date: '2029-12-31' })
+  assert.deepEqual(worthIn('2029'), [160, 160])
 })

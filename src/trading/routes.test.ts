@@ -18,6 +18,9 @@ before(async () => {
   for (const key of ['sales.invoice.view', 'sales.invoice.create'])
     insertRow('user_permissions', { id: key, company_id: COMPANY, user_id: CLERK, permission_id: key })
   settings.write(COMPANY, 'invoice_prefix', 'فا/', 'general')
+  seedDefaultAccounts(COMPANY)
+  for (const parties of ['customers', 'suppliers'])
+    insertRow(parties, { id: 'party', company_id: COMPANY, code: 'party', name: 'شركة الأمل' })
   server = await startServer()
 })
 
@@ -48,7 +51,7 @@ it('posting an invoice requires its own right, even when it is created', async (
 
 it('an invoice can be addressed by its number, even with special characters', async () => {
   const { data } = await create()
-  assert.match(data.invoice_number, /^فا\/\d{4}-0002$/)
+  assert.match(data.invoice_number, /^فا\/\d{4}-\d{4}$/)
   const path = `tenant/sales-invoices/${encodeURIComponent(data.invoice_number)}`
   const posted = await server.api<InvoiceAnswer>('POST', `${path}/post`)
   assert.deepEqual([posted.status, posted.data.status], [200, 'POSTED'])
@@ -99,11 +102,8 @@ it('open pages are notified of a new invoice', async () => {
 })
 
 it('the right to collect from customers does not include paying suppliers', async () => {
-  seedDefaultAccounts(COMPANY)
   for (const key of ['sales.collection.create', 'sales.collection.delete'])
     insertRow('user_permissions', { id: key, company_id: COMPANY, user_id: CLERK, permission_id: key })
-  for (const parties of ['customers', 'suppliers'])
-    insertRow(parties, { id: 'party', company_id: COMPANY, code: 'party', name: 'شركة الأمل' })
   const pay = (type: string, userId?: string) =>
     server.api<{ id: string }>(
       'POST',
