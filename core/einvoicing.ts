@@ -1,3 +1,4 @@
+/** What both the server and the pages know about filing invoices with the tax authority. */
 import { latinDigits, textOf } from './text.ts'
 
 /** `preprod` is the tax authority's test system, `prod` the real one. */

@@ -1,3 +1,4 @@
+/** Computes the amounts of invoices. The server and the forms both use these functions. */
 import { sum } from './aggregates.ts'
 import { allocate } from './allocation.ts'
 import { decimalPlaces, positiveOrZero, ratio, readNumber, round } from './numbers.ts'

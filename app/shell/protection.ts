@@ -1,3 +1,4 @@
+/** Encrypts texts so that only the current Windows user can read them. */
 import { powerShell } from './powerShell.ts'
 import type { TextProtection } from './shell.ts'
 

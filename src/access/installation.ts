@@ -1,3 +1,4 @@
+/** Whether this server is set up, and who may set it up or change what all of its companies share. */
 import type { IncomingMessage } from 'node:http'
 import { isCompanyAdmin } from '../../core/permissions.ts'
 import { centralDb, db } from '../db/connections.ts'

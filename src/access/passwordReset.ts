@@ -1,3 +1,4 @@
+/** Lets users who have forgotten their password choose a new one by a link in an e-mail. */
 import { normalizeLogin, textOf } from '../../core/text.ts'
 import { logAudit } from '../audit/recorder.ts'
 import { db, onBothFiles } from '../db/connections.ts'

@@ -1,3 +1,4 @@
+/** Which roles and permissions a user has. */
 import { isPrimary } from '../../core/administrators.ts'
 import { hasAnyKey, isCompanyAdmin, type Rights } from '../../core/permissions.ts'
 import type { Db } from '../db/connections.ts'

@@ -1,3 +1,4 @@
+/** Finds the record to which an audit row refers, with the name and status that it has now. */
 import { ENTITIES, type EntityKind } from '../../core/audit/entities.ts'
 import type { Values } from '../../core/audit/values.ts'
 import { hasBooksHere, inPlatformFile } from '../access/accounts.ts'

@@ -1,3 +1,4 @@
+/** Builds and stores the rows of the audit logs, both of companies and of the back office. */
 import { mapToIanaTimezone, nowUtc } from '../../core/dates.ts'
 import type { SqlValue } from '../db/connection.ts'
 import type { Db } from '../db/connections.ts'

@@ -44,8 +44,8 @@ export function startDailyBackups(): void {
 let lastCheck = { file: '', at: 0 }
 
 /**
- * Runs every 30 seconds but checks the same database only every 4 hours. A database that was opened since the
- * last check is checked at once.
+ * Runs at each tick of the timer but checks the same database only every `CHECK_INTERVAL_MS`. A database that
+ * was opened since the last check is checked at once.
  */
 function checkIfDue(): void {
   if (!hasCompany()) return

@@ -1,3 +1,4 @@
+/** The audit log of a company, as its own users may see it. */
 import { translateAction, translateModule } from '../../core/audit/vocabulary.ts'
 import { wholeNumber } from '../../core/numbers.ts'
 import { hasAnyKey } from '../../core/permissions.ts'

@@ -1,3 +1,4 @@
+/** The settings that pages read and change together. Services read single ones by `settings.ts`. */
 import { auditBy } from '../audit/recorder.ts'
 import { db } from '../db/connections.ts'
 import { updateRow } from '../db/rows.ts'

@@ -1,3 +1,4 @@
+/** Ids for new rows, and running codes such as CUST-0001. */
 import { randomUUID } from 'node:crypto'
 import { db } from './connections.ts'
 import { identifier } from './sql.ts'

@@ -74,6 +74,7 @@ const COLUMN_REPAIRS: Readonly<Record<string, Columns>> = {
     out_since: 'TEXT',
     undoes: 'TEXT',
     replaces: 'TEXT',
+    // 0, 1 or `PRICED_BY_EARLIER_VERSION`.
     is_cost_said: 'INTEGER',
   },
   accounts: {

@@ -1,3 +1,4 @@
+/** One open database file. `connections.ts` decides which files are open. */
 import Database from 'better-sqlite3'
 import { normalizeArabic } from '../../core/text.ts'
 import { stopCheckpoints } from './backgroundCheckpoints.ts'
@@ -59,9 +60,8 @@ const WRITES_CACHED_TABLE = new RegExp(
 const MAX_CACHED_STATEMENTS = 2000
 
 /**
- * One open database file. Everything that is remembered about a file (prepared statements, the
- * open transaction, caches) is held here or in a WeakMap with this object as its key, so that
- * closing the file discards it.
+ * Everything that is remembered about a file (prepared statements, the open transaction, caches) is held here or in a
+ * WeakMap with this object as its key, so that closing the file discards it.
  */
 export class Connection {
   readonly path: string

@@ -126,7 +126,7 @@ export function checkpointWal(): boolean {
 export const checkpointInBackground = (): void =>
   startCheckpoint([companyConnection, platformConnection].flatMap((one) => one?.path ?? []))
 
-/** The `total_changes()` of each connection at the last check. */
+/** The `total_changes()` of each connection at the last call of `wasIdleSinceLastCall`. */
 const changesSeen = new WeakMap<Connection, number>()
 
 function isIdle(connection: Connection): boolean {

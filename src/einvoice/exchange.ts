@@ -1,3 +1,4 @@
+/** Sends requests to the tax authority and reads its answers. */
 import { type Environment, MAY_HAVE_ARRIVED } from '../../core/einvoicing.ts'
 import { textOf } from '../../core/text.ts'
 import { askServer } from '../http/otherServers.ts'

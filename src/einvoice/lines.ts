@@ -1,3 +1,4 @@
+/** The lines of an electronic invoice, in the form that the tax authority requires. */
 import { numberOrZero, round, roundUp } from '../../core/numbers.ts'
 import { textOf } from '../../core/text.ts'
 import type { InvoiceLineAnswer } from '../trading/invoices/reading.ts'

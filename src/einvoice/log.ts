@@ -1,3 +1,4 @@
+/** Logs what was exchanged with the tax authority. No page shows this log, but a restore reads it. */
 import { newRowId } from '../db/codes.ts'
 import { db } from '../db/connections.ts'
 import { insertRow } from '../db/rows.ts'

@@ -1,3 +1,4 @@
+/** The ids and running codes of staff and payroll records. */
 import { newRowId, nextFreeCode } from '../db/codes.ts'
 import { db } from '../db/connections.ts'
 import { insertRow } from '../db/rows.ts'

@@ -1,3 +1,4 @@
+/** Reads what the requests of staff and payroll have in common. */
 import { nowIn } from '../../core/dates.ts'
 import { wholeNumber } from '../../core/numbers.ts'
 import { getSystemTimezone, isValidTimezone } from '../../core/timezones.ts'

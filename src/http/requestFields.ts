@@ -1,6 +1,6 @@
 import { textOf } from '../../core/text.ts'
 
-/** A request body, or the query parameters. */
+/** The fields of a request, not validated yet. */
 export type RequestData = Readonly<Record<string, unknown>>
 
 /** The first of several fields that the request contains, in camel or snake case. A null counts as sent. */

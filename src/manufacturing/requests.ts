@@ -1,3 +1,4 @@
+/** Reads what the requests of manufacturing have in common. */
 import { readNumber, round } from '../../core/numbers.ts'
 import { Refusal } from '../http/refusal.ts'
 import { readField, readTextField } from '../http/requestFields.ts'

@@ -1,3 +1,4 @@
+/** The log of all changes of pay. It is separate from the company's audit log. */
 import { fieldsOf, type Values } from '../../core/audit/values.ts'
 import { newRowId } from '../db/codes.ts'
 import { db } from '../db/connections.ts'

@@ -1,3 +1,4 @@
+/** Reads everything from which the pay of a month is computed. */
 import { numberOrZero } from '../../core/numbers.ts'
 import { bookDecimals } from '../company/localization.ts'
 import { db } from '../db/connections.ts'

@@ -1,3 +1,4 @@
+/** The balances of all accounts, from which the financial statements are built. */
 import { SECTIONS, type Side, type Statement } from '../../core/statements.ts'
 import { bookDecimals } from '../company/localization.ts'
 import { db } from '../db/connections.ts'

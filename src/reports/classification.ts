@@ -1,3 +1,4 @@
+/** Determines the line of the financial statements to which an account belongs by default. */
 import { SECTIONS, type Section, type Side, type Statement, UNCLASSIFIED } from '../../core/statements.ts'
 import { textOf } from '../../core/text.ts'
 import type { Account } from '../ledger/chart/accounts.ts'

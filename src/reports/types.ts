@@ -1,3 +1,4 @@
+/** The financial statements and reports, as pages receive them. */
 import type { LineIn, Side, Statement } from '../../core/statements.ts'
 import type { FiscalYear } from '../ledger/fiscal/context.ts'
 

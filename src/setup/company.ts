@@ -1,3 +1,4 @@
+/** Creates new companies, for the setup and for the sign-up. */
 import { nowUtc } from '../../core/dates.ts'
 import { generateId, hashPassword } from '../access/passwords.ts'
 import type { Company } from '../access/types.ts'

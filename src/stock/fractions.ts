@@ -9,10 +9,11 @@ import { db } from '../db/connections.ts'
 /** The smallest difference to book, in the smallest unit of the currency. */
 const MIN_UNITS_TO_BOOK = 5
 
-/** yearId is undefined if the company has no fiscal year. */
+/** An inventory account in one fiscal year. */
 interface GoodsAccount {
   companyId: string
   accountId: string
+  /** Undefined if the company has no fiscal year. */
   yearId: string | undefined
 }
 

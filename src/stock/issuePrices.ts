@@ -64,8 +64,8 @@ export class IssuePrices {
   }
 
   /**
-   * Issues to production recorded at a wrong cost. `cost` is the final one, for goods that never arrived. `isWorth`
-   * returns 0 for differences too small to correct.
+   * Issues to production recorded at a wrong cost. `cost` is the final one, for goods that never arrived.
+   * Differences that `rounded` makes 0 are too small to correct.
    */
   mispriced(
     productId: string,

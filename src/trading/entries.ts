@@ -1,3 +1,4 @@
+/** Writes and reverses the journal entries of invoices, returns, vouchers and expenses. */
 import { tolerances } from '../../core/invoice.ts'
 import { round } from '../../core/numbers.ts'
 import { InternalApproval } from '../access/approval.ts'

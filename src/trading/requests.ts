@@ -1,3 +1,4 @@
+/** Reads what the requests of trading have in common, such as the filters of lists. */
 import { wholeNumber } from '../../core/numbers.ts'
 import { textOf } from '../../core/text.ts'
 import { inList, type Page, type SqlClause } from '../db/sql.ts'

@@ -1,3 +1,4 @@
+/** How sales and purchases differ, for invoices, returns and vouchers alike. */
 import type { NewAccount } from '../ledger/chart/accounts.ts'
 import type { GuaranteedCode } from '../ledger/chart/guaranteedChart.ts'
 

@@ -1,3 +1,4 @@
+/** The audit log of the back office, as the console shows it. */
 import { canAccessCompany, companiesInScope, PRIMARY_ADMIN_ID } from '../../../core/administrators.ts'
 import { hasFailed } from '../../audit/backOffice.ts'
 import { type LocalizedAuditEntry, localizeAuditEntry } from '../../audit/readers.ts'

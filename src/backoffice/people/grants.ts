@@ -1,3 +1,4 @@
+/** The permissions of an administrator, and the companies to which he is limited. */
 import { textOf } from '../../../core/text.ts'
 import { centralDb, type Db } from '../../db/connections.ts'
 import { updateRow } from '../../db/rows.ts'

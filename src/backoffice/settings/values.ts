@@ -1,3 +1,4 @@
+/** The settings of the console that each administrator has for himself, with their checks and defaults. */
 import { wholeNumber } from '../../../core/numbers.ts'
 import { textOf } from '../../../core/text.ts'
 import { centralDb } from '../../db/connections.ts'

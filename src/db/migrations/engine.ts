@@ -1,3 +1,4 @@
+/** Runs the migrations that a database file has not had yet. */
 import { createHash } from 'node:crypto'
 import { Refusal } from '../../http/refusal.ts'
 import type { Connection } from '../connection.ts'

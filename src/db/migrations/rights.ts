@@ -1,3 +1,4 @@
+/** Lets migrations add the permissions that a new version has introduced. */
 import type { Connection } from '../connection.ts'
 import type { PermissionKey } from '../permissionCatalogue.ts'
 import { insertIfMissing } from '../schema.ts'

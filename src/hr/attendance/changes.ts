@@ -1,3 +1,4 @@
+/** Check-ins and check-outs, and corrections and cancellations of attendance records. */
 import { addDays, nowUtc } from '../../../core/dates.ts'
 import { optionalText, textOf } from '../../../core/text.ts'
 import {

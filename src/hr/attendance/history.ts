@@ -1,3 +1,4 @@
+/** Writes attendance records together with their history, which shows who has changed what. */
 import { storedNow } from '../../../core/dates.ts'
 import { newRowId } from '../../db/codes.ts'
 import { db } from '../../db/connections.ts'

@@ -1,3 +1,4 @@
+/** Departments and positions work in the same way. This file has what differs; `masters.ts` does the work. */
 import { numberOrZero } from '../../../core/numbers.ts'
 import { optionalText, textOf } from '../../../core/text.ts'
 import { findOwned } from '../../db/owned.ts'

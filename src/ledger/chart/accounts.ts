@@ -1,3 +1,4 @@
+/** Finds accounts, also those whose code has changed since the program created them. */
 import { newRowId, nextFreeCode } from '../../db/codes.ts'
 import { db } from '../../db/connections.ts'
 import { findOwned } from '../../db/owned.ts'

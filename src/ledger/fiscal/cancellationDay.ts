@@ -29,6 +29,7 @@ import { contains, overlap } from './ranges.ts'
  * |                                               | goods are counted in between: see `dayOfReplaced`                   |
  *
  * If the user has to decide, the request is refused with a question (`CANCELLATION_DAY`), and he sends it again with a day.
+ * Dialogs ask for the default day beforehand, by `cancellationDayRow`.
  *
  * An active year that is over counts as an earlier one once the next year has an opening entry or has received products of
  * the document.

@@ -1,3 +1,4 @@
+/** The fiscal years of a company: which one is active, and which one a request refers to. */
 import { AsyncLocalStorage } from 'node:async_hooks'
 import { getLocalDateString } from '../../../core/dates.ts'
 import { settings } from '../../company/settings.ts'
@@ -53,7 +54,10 @@ export function requireFiscalYear(companyId: string, yearId: string): FiscalYear
   return year
 }
 
-/** The previous fiscal year, whose closing balances are the opening balances of this one. */
+/**
+ * The previous fiscal year. Its stock never carries over. Its balances also count in this year until an opening entry
+ * replaces them.
+ */
 export const yearBefore = (
   { company_id, start_date }: FiscalYear,
   years = fiscalYears(company_id),

@@ -30,7 +30,8 @@ import { type FiscalYear, fiscalYears } from './context.ts'
  * | 70       | a December purchase of 20 | only the user can know: 70 fits the books with the mistake,                 |
  * |          |                           | and the shelves without it                                                  |
  *
- * Differences that a count of the new year has found are added to what was received.
+ * Differences that a count of the new year has found are added to what was received. If the quantities of a product don't
+ * tell, the other products of the document decide.
  *
  * Money is simpler: an opening entry contains what was posted before it. (Until there is one, `cancellationDay.ts` does not
  * ask about money.) If the next year has received none of a document's products, only such an entry can have brought it

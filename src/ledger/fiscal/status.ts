@@ -1,3 +1,4 @@
+/** The state of the fiscal years and their periods, as pages show it. */
 import { type FiscalYear, fiscalYears, getActiveFiscalYearRecord, getEffectiveFiscalYear } from './context.ts'
 import { type AccountingPeriod, periodsOfYear } from './periods.ts'
 import { contains } from './ranges.ts'

@@ -1,3 +1,4 @@
+/** Keeps running totals of each account by day, so that balances need not be summed from all entries. */
 import { db } from '../../db/connections.ts'
 import { findOwned } from '../../db/owned.ts'
 import { insertRow } from '../../db/rows.ts'

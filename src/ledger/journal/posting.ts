@@ -61,7 +61,7 @@ function assertCanPost(ctx: Ctx, entry: JournalEntry): void {
   })
 }
 
-/** For the day on which an entry is reversed. Expenses are vouchers that are cancelled in the journal. */
+/** What `cancellationDay` needs to know about an entry. Expenses are vouchers that are cancelled in the journal. */
 export const undoneEntry = ({ id, date, reference_type }: JournalEntry): UndoneDocument => ({
   id,
   date,

@@ -1,3 +1,4 @@
+/** The trial balance of the accounting screen. The detailed one is in `src/reports/trialBalance.ts`. */
 import { round, safeAdd } from '../../../core/numbers.ts'
 import { readAccounts } from '../chart/accountList.ts'
 import type { Account } from '../chart/accounts.ts'

@@ -1,3 +1,4 @@
+/** The only module that creates and reverses journal entries. It also updates the balances of accounts. */
 import { storedNow } from '../../../core/dates.ts'
 import { tolerances } from '../../../core/invoice.ts'
 import { isExact, safeAdd } from '../../../core/numbers.ts'

@@ -1,3 +1,4 @@
+/** Splits the materials of an order into good material, packaging and scrap. */
 import { namesPackaging } from '../../../core/reportMatching.ts'
 import { TOLERANCE } from '../requests.ts'
 import type { PlannedMaterial } from './plan.ts'

@@ -1,3 +1,4 @@
+/** Reads everything from which the costs of orders are computed. */
 import { sum } from '../../../core/aggregates.ts'
 import { bookDecimals } from '../../company/localization.ts'
 import { db } from '../../db/connections.ts'

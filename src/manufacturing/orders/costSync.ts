@@ -1,3 +1,4 @@
+/** Keeps the costs that are stored with an order up to date after each movement. */
 import { round } from '../../../core/numbers.ts'
 import { bookDecimals } from '../../company/localization.ts'
 import { newRowId } from '../../db/codes.ts'

@@ -28,7 +28,7 @@ interface WrongReceipt {
   reason: string
 }
 
-/** For the default day on which the latest receipt of an order is reversed. */
+/** What `cancellationDay` needs to know about the latest receipt of an order. */
 export const undoneReceipt = (
   { id, receipts: [latest] }: ProductionOrderDetails,
   today: string,

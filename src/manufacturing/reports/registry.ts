@@ -1,3 +1,4 @@
+/** The list of all manufacturing reports. */
 import { Refusal } from '../../http/refusal.ts'
 import { getBomRecipeReport } from './billRecipes.ts'
 import { getOrderCostBreakdown } from './costBreakdown.ts'

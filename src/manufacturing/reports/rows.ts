@@ -1,3 +1,4 @@
+/** Builds the rows of manufacturing reports from a list of their columns. */
 import { numberOrZero, PERCENT_DECIMALS, round } from '../../../core/numbers.ts'
 import { matchesSearch } from '../../../core/reportMatching.ts'
 

@@ -1,3 +1,4 @@
+/** Checks payroll runs against their journal entries. */
 import { nowUtc } from '../../../core/dates.ts'
 import { tolerances } from '../../../core/invoice.ts'
 import { round } from '../../../core/numbers.ts'

@@ -1,3 +1,4 @@
+/** Finds the accounts to which stock movements are booked. */
 import { textOf } from '../../../core/text.ts'
 import { settings } from '../../company/settings.ts'
 import { db } from '../../db/connections.ts'

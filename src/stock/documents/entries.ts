@@ -1,3 +1,4 @@
+/** The journal entries of warehouse documents. */
 import { sum } from '../../../core/aggregates.ts'
 import { round } from '../../../core/numbers.ts'
 import { bookDecimals } from '../../company/localization.ts'

@@ -38,7 +38,7 @@ const remedyFor = ({ company_id, id }: WarehouseDocument): string =>
     ? 'إن كان السند خاطئاً فقط، فلا تعكسه: صحّح كميته وتكلفته بزر «تصحيح الرصيد الافتتاحي» في تفاصيله.'
     : 'إن كان السند خاطئاً فقط، فسجّل السند الصحيح بتاريخه أولاً، ثم ألغِ هذا.'
 
-/** For the day on which a document is reversed. */
+/** What `cancellationDay` needs to know about a warehouse document. */
 export const undoneDocument = ({ id, document_date }: WarehouseDocument): UndoneDocument => ({
   id,
   date: document_date,

@@ -1,3 +1,4 @@
+/** Reads stock moves in their order, in small batches if there are many. */
 import { positiveOrZero } from '../../../core/numbers.ts'
 import { formatReferenceType } from '../../../core/referenceTypes.ts'
 import { db } from '../../db/connections.ts'

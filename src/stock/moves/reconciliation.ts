@@ -1,3 +1,4 @@
+/** Compares the value of the stock with its inventory accounts, for the movement report. */
 import { sum } from '../../../core/aggregates.ts'
 import { numberOrZero, round } from '../../../core/numbers.ts'
 import { db } from '../../db/connections.ts'

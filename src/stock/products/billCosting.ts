@@ -23,7 +23,7 @@ export function registerBillCosting(billCosting: BillCosting | undefined): void 
 export const billCosting = (): BillCosting | undefined => costing
 
 /**
- * Notifies manufacturing that a product has a new cost. Errors there are logged with `cause` and don't undo the change.
+ * Notifies manufacturing that a product has a new cost. Errors there are logged and don't undo the change.
  */
 export function updateBillsUsing(ctx: Ctx, productId: string, cause = 'updateProduct'): void {
   try {

@@ -1,3 +1,4 @@
+/** Reads the fields of the product form. */
 import { ITEM_TYPES } from '../../../core/choices.ts'
 import { numberOrZero, positiveOrZero, readNumber, round } from '../../../core/numbers.ts'
 import { textOf } from '../../../core/text.ts'

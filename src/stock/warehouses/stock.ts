@@ -1,3 +1,4 @@
+/** What is in stock in a warehouse, for its stock report and for the forms of its documents. */
 import { sum } from '../../../core/aggregates.ts'
 import { addDays } from '../../../core/dates.ts'
 import { round } from '../../../core/numbers.ts'

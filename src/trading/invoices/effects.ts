@@ -68,7 +68,7 @@ export interface Undoing {
   chosenDay?: unknown
 }
 
-/** For the day on which an invoice is undone. */
+/** What `cancellationDay` needs to know about an invoice. */
 export const undoneInvoice = (
   { invoices }: TradeSide,
   { id, company_id, invoice_date }: Invoice,

@@ -1,3 +1,4 @@
+/** What `sales.ts` and `purchases.ts` define for their invoices. */
 import type { CompanyLocalization } from '../../company/localization.ts'
 import type { Ctx } from '../../http/context.ts'
 import type { DocumentLine } from '../entries.ts'

@@ -21,7 +21,7 @@ interface CancellingOptions {
   replacedOn?: string
 }
 
-/** For the day on which a return is cancelled. */
+/** What `cancellationDay` needs to know about a return. */
 export const undoneReturn = (
   { returns }: TradeSide,
   { id, company_id, return_date }: ReturnAnswer,

@@ -20,7 +20,7 @@ import {
   reversePaymentInvoiceAllocations,
 } from './settlement.ts'
 
-/** For the day on which a voucher is voided. */
+/** What `cancellationDay` needs to know about a voucher. */
 export const undoneVoucher = ({ id, date }: Pick<StoredVoucher, 'id' | 'date'>): UndoneDocument => ({
   id,
   date,
