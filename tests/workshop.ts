@@ -1,10 +1,10 @@
 /** A bakery with flour and bags in stock, which posts its production to the ledger. */
 import { settings } from '../src/company/settings.ts'
 import { insertRow } from '../src/db/rows.ts'
+import type { RequestData } from '../src/http/requestFields.ts'
 import { seedDefaultAccounts } from '../src/ledger/chart/template.ts'
 import { createBom } from '../src/manufacturing/bills/maintenance.ts'
 import { createProductionOrder } from '../src/manufacturing/orders/planning.ts'
-import type { Data } from '../src/manufacturing/requests.ts'
 import { createStockMove } from '../src/stock/moves/recording.ts'
 import { createWarehouse } from '../src/stock/warehouses/maintenance.ts'
 import { COMPANY } from './company.ts'
@@ -44,7 +44,7 @@ export function stockUp(productId: string, quantity: number, warehouseId = STORE
 /**
  * Creates a bill of materials: ten loaves take 5 flour and 10 bags, and cost 4 for labour and 2 for overhead.
  */
-export const addBill = (more: Data = {}): string =>
+export const addBill = (more: RequestData = {}): string =>
   createBom(ctx, {
     name: 'خبز',
     finishedProductId: BREAD,
@@ -60,7 +60,7 @@ export const addBill = (more: Data = {}): string =>
   }).id
 
 /** Creates a draft order that takes its materials from `STORE` and delivers its bread to `SHOP`. */
-export const addOrder = (bomId: string, quantity: number, more: Data = {}) =>
+export const addOrder = (bomId: string, quantity: number, more: RequestData = {}) =>
   createProductionOrder(ctx, {
     bomId,
     quantity,

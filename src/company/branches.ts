@@ -5,6 +5,7 @@ import { db } from '../db/connections.ts'
 import { insertRow } from '../db/rows.ts'
 import type { Ctx } from '../http/context.ts'
 import { Refusal } from '../http/refusal.ts'
+import type { RequestData } from '../http/requestFields.ts'
 
 export interface Branch {
   id: string
@@ -24,7 +25,7 @@ export function getBranches(companyId: string): Branch[] {
   return db.all<Branch>('SELECT * FROM branches WHERE company_id = ? ORDER BY is_main DESC, name', companyId)
 }
 
-export function createBranch(ctx: Ctx, data: Readonly<Record<string, unknown>>) {
+export function createBranch(ctx: Ctx, data: RequestData) {
   const code = textOf(data.code)
   const name = textOf(data.name)
   if (!code) throw new Refusal('كود الفرع مطلوب.')

@@ -7,6 +7,7 @@ import { db } from '../db/connections.ts'
 import { updateRow } from '../db/rows.ts'
 import type { Ctx } from '../http/context.ts'
 import { Refusal } from '../http/refusal.ts'
+import type { RequestData } from '../http/requestFields.ts'
 import { settings } from './settings.ts'
 
 export interface CompanyProfile {
@@ -33,8 +34,6 @@ export interface CompanyProfile {
 
 const REGISTER = 'commercial_reg'
 
-type Sent = Readonly<Record<string, unknown>>
-
 export function getCompanyProfile(companyId: string): CompanyProfile | undefined {
   return db.get<CompanyProfile>(
     `SELECT id, name, legal_name, slug, company_type, country, currency, timezone, phone, email, address,
@@ -46,7 +45,7 @@ export function getCompanyProfile(companyId: string): CompanyProfile | undefined
   )
 }
 
-export function updateCompanyProfile(ctx: Ctx, data: Sent): CompanyProfile {
+export function updateCompanyProfile(ctx: Ctx, data: RequestData): CompanyProfile {
   const { companyId } = ctx
   const before = requireProfile(companyId)
   const email = clearableText(data.email)
@@ -79,7 +78,7 @@ export function updateCompanyProfile(ctx: Ctx, data: Sent): CompanyProfile {
 }
 
 /** The regional values in a request. Both the profile and the settings can change them. */
-export const regionIn = (data: Sent) => ({
+export const regionIn = (data: RequestData) => ({
   currency: requiredText(data.currency)?.toUpperCase(),
   timezone: requiredText(data.timezone),
   country: requiredText(data.country),

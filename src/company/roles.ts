@@ -11,6 +11,7 @@ import type { Permission } from '../db/permissionCatalogue.ts'
 import { insertRow } from '../db/rows.ts'
 import type { Ctx } from '../http/context.ts'
 import { Refusal } from '../http/refusal.ts'
+import type { RequestData } from '../http/requestFields.ts'
 import { deleteObsoleteCopies, grantedKeys, readKeys, replaceGrants, visiblePermissions } from './grants.ts'
 
 /** A role that a company can assign: one of its own, or a system role, which has no company. */
@@ -56,7 +57,7 @@ export function getCompanyRoles(companyId: string | null): RoleWithKeys[] {
   }))
 }
 
-export function createCustomRole(ctx: Ctx, data: Readonly<Record<string, unknown>>) {
+export function createCustomRole(ctx: Ctx, data: RequestData) {
   const { companyId } = ctx
   const name = textOf(data.name)
   if (!name) throw new Refusal('Role name is required.')

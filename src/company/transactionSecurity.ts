@@ -11,6 +11,7 @@ import { auditBy } from '../audit/recorder.ts'
 import { db } from '../db/connections.ts'
 import type { Ctx } from '../http/context.ts'
 import { Refusal } from '../http/refusal.ts'
+import type { RequestData } from '../http/requestFields.ts'
 
 const MIN_PASSWORD_LENGTH = 4
 
@@ -23,10 +24,7 @@ export function getTransactionSecurityStatus(companyId: string): ProtectionStatu
 }
 
 /** Changes the password for sensitive operations, switches the protection on or off, or both. */
-export function updateTransactionSecurityConfig(
-  ctx: Ctx,
-  data: Readonly<Record<string, unknown>>,
-): ProtectionConfig {
+export function updateTransactionSecurityConfig(ctx: Ctx, data: RequestData): ProtectionConfig {
   const { companyId } = ctx
   const { enabled, hasPassword } = getProtectionConfig(companyId)
   // An empty value switches the protection off. Only a missing one leaves it unchanged.
@@ -67,7 +65,7 @@ function assertCurrentPassword(companyId: string, password: unknown): void {
 }
 
 /** Empty if no new password was entered. */
-function newPassword(data: Readonly<Record<string, unknown>>): string {
+function newPassword(data: RequestData): string {
   const password = textOf(data.newPassword)
   if (password && password.length < MIN_PASSWORD_LENGTH)
     throw new Refusal('كلمة مرور الحركات يجب أن تتكون من 4 خانات على الأقل.')

@@ -5,6 +5,7 @@ import { settings } from '../company/settings.ts'
 import { db } from '../db/connections.ts'
 import type { Ctx } from '../http/context.ts'
 import { Refusal } from '../http/refusal.ts'
+import type { RequestData } from '../http/requestFields.ts'
 import { assertEgyptCompany, type EgyptianCompany } from './company.ts'
 import { logExchange } from './log.ts'
 import { secretBox } from './secretBox.ts'
@@ -131,7 +132,7 @@ export function getEtaSettings(companyId: string, maskSecrets = true): EtaSettin
 /**
  * Saves the settings that were sent. Missing ones keep their current value, which is stored with the others.
  */
-export function updateEtaSettings(ctx: Ctx, sent: Readonly<Record<string, unknown>>): EtaSettings {
+export function updateEtaSettings(ctx: Ctx, sent: RequestData): EtaSettings {
   const company = assertEgyptCompany(ctx.companyId)
   requireApproval(ctx, { action: 'UPDATE_ETA_SETTINGS', entityType: 'EtaSettings', entityId: null })
   const texts = acceptedTexts(readTexts(company), sent)
@@ -157,7 +158,7 @@ function readTexts(company: EgyptianCompany): Texts {
   return { ...texts, document_version: texts.document_version || versionFor(texts, '') }
 }
 
-function acceptedTexts(current: Texts, sent: Readonly<Record<string, unknown>>): Texts {
+function acceptedTexts(current: Texts, sent: RequestData): Texts {
   const texts = Object.fromEntries(
     ETA_KEYS.map(({ field, accept }) => {
       const value = sent[field] ?? undefined

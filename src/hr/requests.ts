@@ -4,9 +4,6 @@ import { wholeNumber } from '../../core/numbers.ts'
 import { getSystemTimezone, isValidTimezone } from '../../core/timezones.ts'
 import type { Ctx } from '../http/context.ts'
 
-/** The fields of a request. A field that is missing was not on the form. */
-export type Data = Readonly<Record<string, unknown>>
-
 /** In filters of lists, `ALL` means no restriction. */
 export const unlessAll = (value: string | null | undefined) => (value === 'ALL' ? undefined : value)
 

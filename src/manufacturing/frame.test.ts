@@ -6,9 +6,9 @@ import { db } from '../db/connections.ts'
 import { findOwned } from '../db/owned.ts'
 import { insertRow, updateRow } from '../db/rows.ts'
 import { Refusal } from '../http/refusal.ts'
+import type { RequestData } from '../http/requestFields.ts'
 import { createMovementPoster, type OrderMovement } from './frame.ts'
 import type { ProductionOrder } from './records.ts'
-import type { Data } from './requests.ts'
 
 const openYear = addYear(2026, { is_active: 1 })
 addYear(2025, { is_closed: 1 })
@@ -47,7 +47,7 @@ const allocateCost: OrderMovement<ProductionOrder, number, number> = {
   changesCosts: true,
 }
 
-const postMovement = (id: string, body: Data) => post(ctxOf(ADMIN, body), id, allocateCost)
+const postMovement = (id: string, body: RequestData) => post(ctxOf(ADMIN, body), id, allocateCost)
 const wipOf = (id: string) => findOwned<ProductionOrder>('production_orders', COMPANY, id)?.wip_cost
 
 describe('a movement of an order', () => {

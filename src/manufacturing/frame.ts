@@ -3,6 +3,7 @@ import { db } from '../db/connections.ts'
 import type { Ctx } from '../http/context.ts'
 import { businessDate } from '../http/dates.ts'
 import { Refusal } from '../http/refusal.ts'
+import type { RequestData } from '../http/requestFields.ts'
 import { assertOpenFor } from '../ledger/fiscal/postingGate.ts'
 import { type ManufacturingAuditEvent, recordEvent } from './audit.ts'
 import {
@@ -13,7 +14,7 @@ import {
   saveIdempotency,
 } from './idempotency.ts'
 import type { ProductionOrder, ProductionOrderStatus } from './records.ts'
-import { type Data, readField } from './requests.ts'
+import { readField } from './requests.ts'
 
 export const MISSING_ORDER = 'أمر الإنتاج غير موجود.'
 
@@ -37,7 +38,7 @@ export interface OrderMovement<Order, Input, Result> {
   /** Date if the request has none; by default the order's start date. */
   defaultDate?(order: Order, ctx: Ctx, input: Input): string | null
   /** Reads and checks the request. Refuse here, before anything is written. */
-  read(ctx: Ctx, order: Order, data: Data): Input
+  read(ctx: Ctx, order: Order, data: RequestData): Input
   /** Writes stock, order, rows and journal entry, inside one transaction. */
   write(ctx: Ctx, order: Order, input: Input, date: string): Result
   event?: ManufacturingAuditEvent
@@ -64,7 +65,7 @@ export function createMovementPoster<Order extends ProductionOrder>(orders: Orde
     ctx: Ctx,
     orderId: string,
     movement: OrderMovement<Order, Input, Result>,
-    data: Data = ctx.body,
+    data: RequestData = ctx.body,
   ): Order {
     const { companyId } = ctx
     const { event, missing = MISSING_ORDER } = movement
@@ -98,7 +99,7 @@ function movementDate<Order extends ProductionOrder, Input>(
   ctx: Ctx,
   order: Order,
   input: Input,
-  data: Data,
+  data: RequestData,
   {
     dateFields = [],
     defaultDate = ({ start_date }) => start_date,

@@ -2,8 +2,9 @@ import { textOf } from '../../core/text.ts'
 import { db } from '../db/connections.ts'
 import { insertRow } from '../db/rows.ts'
 import { Refusal } from '../http/refusal.ts'
+import type { RequestData } from '../http/requestFields.ts'
 import { newRecordId } from './records.ts'
-import { type Data, readField } from './requests.ts'
+import { readField } from './requests.ts'
 
 /** Postings that a page may repeat because it got no response. */
 export type IdempotentOperationType =
@@ -28,7 +29,7 @@ export function keyOf(
   companyId: string,
   orderId: string,
   operation: IdempotentOperationType | undefined,
-  data: Data,
+  data: RequestData,
 ): PostingKey | undefined {
   const key = textOf(readField(data, 'idempotencyKey'))
   return operation && key ? { companyId, operation, orderId, key } : undefined

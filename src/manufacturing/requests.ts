@@ -1,15 +1,12 @@
 /** Reads what the requests of manufacturing have in common. */
 import { readNumber, round } from '../../core/numbers.ts'
 import { Refusal } from '../http/refusal.ts'
-import { readField, readTextField } from '../http/requestFields.ts'
+import { type RequestData, readField, readTextField } from '../http/requestFields.ts'
 
 export { readField, readTextField }
 
-/** The fields of a request, not validated yet. */
-export type Data = Readonly<Record<string, unknown>>
-
 /** An optional quantity or amount. Refuses anything but a number of at least 0. */
-export function readOptionalAmount(data: Data, ...names: string[]): number | undefined {
+export function readOptionalAmount(data: RequestData, ...names: string[]): number | undefined {
   const value = readField(data, ...names)
   if (value === undefined || value === null || value === '') return undefined
   const amount = readNumber(value)
@@ -18,7 +15,7 @@ export function readOptionalAmount(data: Data, ...names: string[]): number | und
 }
 
 /** The lines of a request. An entry that is no object becomes an empty line, which callers refuse. */
-export const linesOf = (list: unknown): Data[] =>
+export const linesOf = (list: unknown): RequestData[] =>
   Array.isArray(list) ? list.map((line) => (line && typeof line === 'object' ? line : {})) : []
 
 /** Smaller differences between quantities come from rounding. */

@@ -2,6 +2,7 @@ import { numberOrZero } from '../../core/numbers.ts'
 import { textOf } from '../../core/text.ts'
 import type { PermissionKey } from '../db/permissionCatalogue.ts'
 import type { Row } from '../db/sql.ts'
+import type { RequestData } from '../http/requestFields.ts'
 import { isForeignSupplierType } from '../ledger/chart/guaranteed.ts'
 import type { PartnerBalances } from '../ledger/fiscal/maps.ts'
 
@@ -57,7 +58,7 @@ export interface PartyKind {
   group: 'sector' | 'supplier_type'
   groupOf(sent: unknown): string
   /** Columns that only this kind has. */
-  ownValues?(data: Readonly<Record<string, unknown>>): Row
+  ownValues?(data: RequestData): Row
   yearBalances: keyof PartnerBalances
   /** Whether an edit with an empty name keeps the old one. Otherwise it is refused. */
   keepsNameWhenEmpty: boolean

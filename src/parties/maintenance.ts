@@ -10,6 +10,7 @@ import { isReferenced } from '../db/schema.ts'
 import type { Row } from '../db/sql.ts'
 import type { Ctx } from '../http/context.ts'
 import { Refusal } from '../http/refusal.ts'
+import type { RequestData } from '../http/requestFields.ts'
 import {
   dropLinkedAccount,
   ensureCustomerAdvanceAccount,
@@ -24,7 +25,7 @@ export type PartyData = Readonly<Record<string, unknown>>
 
 const CONTACT = ['phone', 'email', 'tax_number', 'address'] as const
 
-export function createParty(ctx: Ctx, kind: PartyKind, data: PartyData): Party {
+export function createParty(ctx: Ctx, kind: PartyKind, data: RequestData): Party {
   const { companyId } = ctx
   const { table, holder, texts } = kind
   const name = textOf(data.name)
@@ -50,7 +51,7 @@ export function createParty(ctx: Ctx, kind: PartyKind, data: PartyData): Party {
 }
 
 /** Fields missing from the form keep their value. The code cannot be changed. */
-export function updateParty(ctx: Ctx, kind: PartyKind, id: string, data: PartyData): Party {
+export function updateParty(ctx: Ctx, kind: PartyKind, id: string, data: RequestData): Party {
   const { companyId } = ctx
   const stored = approvedParty(ctx, kind, 'UPDATE', id)
   const name = textOf(data.name) || stored.name
@@ -66,7 +67,7 @@ export function updateParty(ctx: Ctx, kind: PartyKind, id: string, data: PartyDa
   })
 }
 
-function valuesOf(kind: PartyKind, data: PartyData, stored?: Party): Row {
+function valuesOf(kind: PartyKind, data: RequestData, stored?: Party): Row {
   const { group, groupOf, ownValues } = kind
   return {
     ...Object.fromEntries(CONTACT.map((field) => [field, textOf(data[field] ?? stored?.[field])])),

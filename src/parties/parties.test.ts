@@ -6,13 +6,14 @@ import { COMPANY, ctxOf, OTHER_COMPANY } from '../../tests/harness.ts'
 import { settings } from '../company/settings.ts'
 import { db } from '../db/connections.ts'
 import { insertRow, updateRow } from '../db/rows.ts'
+import type { RequestData } from '../http/requestFields.ts'
 import { getAccount, getAccountByCode, insertAccount } from '../ledger/chart/accounts.ts'
 import { deletedAccountCodes } from '../ledger/chart/codes.ts'
 import { ensureAccount, ensureAllowedDiscountAccount } from '../ledger/chart/guaranteed.ts'
 import { createFiscalYear } from '../ledger/fiscal/years.ts'
 import { createJournalEntry } from '../ledger/journal/entries.ts'
 import { CUSTOMERS, type Party, type PartyKind, SUPPLIERS } from './kinds.ts'
-import { createParty, deleteParty, type PartyData, updateParty } from './maintenance.ts'
+import { createParty, deleteParty, updateParty } from './maintenance.ts'
 import { getParties, getParty } from './parties.ts'
 import { repairSupplierAccountingLinks } from './repair.ts'
 
@@ -29,7 +30,7 @@ beforeEach(() => {
 const openYear = () =>
   createFiscalYear(ctx, { name: '2026', start_date: '2026-01-01', end_date: '2026-12-31' })
 
-const create = (kind: PartyKind, data: PartyData = {}) =>
+const create = (kind: PartyKind, data: RequestData = {}) =>
   createParty(ctx, kind, { name: 'شركة الأمل', ...data })
 
 const parentCode = ({ account_id }: Party) =>

@@ -2,21 +2,21 @@
 import { translateField } from '../../core/audit/vocabulary.ts'
 import { isExact, readNumber, round } from '../../core/numbers.ts'
 import { textOf } from '../../core/text.ts'
-import type { Data } from '../hr/requests.ts'
 import { businessDate } from '../http/dates.ts'
 import { Refusal } from '../http/refusal.ts'
+import type { RequestData } from '../http/requestFields.ts'
 import { TOO_LARGE } from '../ledger/journal/writer.ts'
 
 /** The first of several fields that is not empty. */
-export const text = (data: Data, ...names: string[]): string =>
+export const text = (data: RequestData, ...names: string[]): string =>
   names.map((name) => textOf(data[name])).find(Boolean) ?? ''
 
 /** The first of several fields that was sent, even if it is empty. */
-export const sent = (data: Data, ...names: string[]): unknown =>
+export const sent = (data: RequestData, ...names: string[]): unknown =>
   names.map((name) => data[name]).find((value) => value !== undefined)
 
 /** An optional number, rounded to `places` decimals. */
-export function amount(data: Data, name: string, places: number): number | undefined {
+export function amount(data: RequestData, name: string, places: number): number | undefined {
   const value = data[name]
   if (value === undefined || value === null || value === '') return undefined
   const number = readNumber(textOf(value) || Number.NaN)
@@ -26,13 +26,13 @@ export function amount(data: Data, name: string, places: number): number | undef
 }
 
 /** Like `amount`, but a negative number counts as 0. */
-export function positiveAmount(data: Data, name: string, places: number): number | undefined {
+export function positiveAmount(data: RequestData, name: string, places: number): number | undefined {
   const given = amount(data, name, places)
   return given === undefined ? undefined : Math.max(0, given)
 }
 
 function wholeNumberWithin(
-  data: Data,
+  data: RequestData,
   name: string,
   [min, max]: readonly [number, number],
 ): number | undefined {
@@ -42,18 +42,18 @@ function wholeNumberWithin(
   return number
 }
 
-export const payrollMonth = (data: Data): number | undefined =>
+export const payrollMonth = (data: RequestData): number | undefined =>
   wholeNumberWithin(data, 'payroll_month', [1, 12])
 
-export const payrollYear = (data: Data): number | undefined =>
+export const payrollYear = (data: RequestData): number | undefined =>
   wholeNumberWithin(data, 'payroll_year', [2000, 2100])
 
-export const calendarDate = (data: Data, ...names: string[]): string | undefined =>
+export const calendarDate = (data: RequestData, ...names: string[]): string | undefined =>
   businessDate(text(data, ...names))
 
 /** One of the words, or undefined for an empty field. Refuses anything else. */
 export function choice<Word extends string>(
-  data: Data,
+  data: RequestData,
   name: string,
   words: readonly Word[],
 ): Word | undefined {

@@ -6,6 +6,7 @@ import { settings } from '../company/settings.ts'
 import { db } from '../db/connections.ts'
 import type { Ctx } from '../http/context.ts'
 import { Refusal } from '../http/refusal.ts'
+import type { RequestData } from '../http/requestFields.ts'
 
 const KEYS = [
   'contact_company_name',
@@ -76,10 +77,7 @@ const CHECKS = [
 ] as const
 
 /** Changes only the details that are sent. An empty one falls back to the profile or the defaults. */
-export function updateContactSettings(
-  ctx: Ctx,
-  sent: Readonly<Record<string, unknown>>,
-): AuthoritativeContact {
+export function updateContactSettings(ctx: Ctx, sent: RequestData): AuthoritativeContact {
   const { companyId } = ctx
   for (const [key, isValid, message] of CHECKS) {
     if (sent[key] && !isValid(sent[key])) throw new Refusal(message)

@@ -8,6 +8,7 @@ import { insertRow, updateRow } from '../db/rows.ts'
 import type { Row } from '../db/sql.ts'
 import type { Ctx } from '../http/context.ts'
 import { Refusal } from '../http/refusal.ts'
+import type { RequestData } from '../http/requestFields.ts'
 import { flatMapInTurns, mapInTurns } from '../http/turns.ts'
 import { readAccounts } from '../ledger/chart/accountList.ts'
 import type { Account } from '../ledger/chart/accounts.ts'
@@ -129,7 +130,7 @@ function withMatchingStatement(choice: Row, stored: AccountMapping): Row {
 export function updateAccountMapping(
   ctx: Ctx,
   accountId: string,
-  changes: Readonly<Record<string, unknown>>,
+  changes: RequestData,
 ): AccountMapping | undefined {
   const { companyId } = ctx
   const chosen = Object.entries(CHOICES).map(([column, known]) => {

@@ -6,6 +6,7 @@ import { db } from '../db/connections.ts'
 import { findOwned, requireOwned } from '../db/owned.ts'
 import { insertRow } from '../db/rows.ts'
 import { Refusal } from '../http/refusal.ts'
+import type { RequestData } from '../http/requestFields.ts'
 import { dayOf } from './window.ts'
 
 export interface Project {
@@ -30,7 +31,7 @@ export const getProjects = (companyId: string): Project[] =>
     companyId,
   )
 
-export function createProject(companyId: string, data: Readonly<Record<string, unknown>>): Project {
+export function createProject(companyId: string, data: RequestData): Project {
   const name = textOf(data.name)
   if (!name) throw new Refusal('اسم المشروع مطلوب.')
   const customer_id = textOf(data.customer_id) || null

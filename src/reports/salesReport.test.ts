@@ -5,6 +5,7 @@ import { sum } from '../../core/aggregates.ts'
 import { COMPANY, ctxOf } from '../../tests/harness.ts'
 import { db } from '../db/connections.ts'
 import { insertRow } from '../db/rows.ts'
+import type { RequestData } from '../http/requestFields.ts'
 import { getAccountByCode } from '../ledger/chart/accounts.ts'
 import { seedDefaultAccounts } from '../ledger/chart/template.ts'
 import { makeActive } from '../ledger/fiscal/context.ts'
@@ -13,7 +14,6 @@ import { createJournalEntry } from '../ledger/journal/entries.ts'
 import { reverseJournalEntry } from '../ledger/journal/posting.ts'
 import { createInvoice } from '../trading/invoices/creation.ts'
 import { voidInvoice } from '../trading/invoices/voiding.ts'
-import type { Data } from '../trading/requests.ts'
 import { cancelReturn } from '../trading/returns/cancelling.ts'
 import { createReturn } from '../trading/returns/creation.ts'
 import { getInvoiceReturnableItems } from '../trading/returns/returnable.ts'
@@ -32,7 +32,7 @@ for (const [id, name] of [
 ])
   insertRow('customers', { id, company_id, code: `C-${id}`, name })
 
-const sell = (data: Data) =>
+const sell = (data: RequestData) =>
   createInvoice(ctx, SIDES.sales, {
     invoice_date: '2026-03-10',
     auto_post: true,

@@ -8,6 +8,7 @@ import { replaceCompanyDatabase } from '../db/exchange.ts'
 import { hasTable } from '../db/schema.ts'
 import { runSeed } from '../db/seed.ts'
 import { Refusal } from '../http/refusal.ts'
+import type { RequestData } from '../http/requestFields.ts'
 import { completeSetup } from './completion.ts'
 import { assertNotInUse } from './existingCompany.ts'
 import { createCompany, recoverCompany } from './firstCompany.ts'
@@ -20,7 +21,6 @@ import {
   fieldCode,
   readFirstRun,
   recordOf,
-  type Sent,
 } from './requests.ts'
 import { restoreServerOnFailure } from './restoreServerOnFailure.ts'
 import type { FirstRunResult } from './types.ts'
@@ -32,7 +32,7 @@ interface SetupTarget {
 }
 
 /** Sets up a company in a folder, and makes the server work for it from then on. */
-export function completeFirstRun(sent: Sent, caller: Caller): FirstRunResult {
+export function completeFirstRun(sent: RequestData, caller: Caller): FirstRunResult {
   const folder = folderOrDefault(recordOf(sent.storage).dataPath)
   assertNotInUse(folder)
   const form = readFirstRun(sent)

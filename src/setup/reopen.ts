@@ -7,9 +7,10 @@ import { companyDbPath, dataConfigService } from '../db/dataLocation.ts'
 import { replaceCompanyDatabase } from '../db/exchange.ts'
 import { migrateDataDirectory } from '../db/relocation.ts'
 import { runSeed } from '../db/seed.ts'
+import type { RequestData } from '../http/requestFields.ts'
 import { companyToOpen, isProgramFolder, WITHOUT_BOOKS } from './existingCompany.ts'
 import { proposedFolder } from './folder.ts'
-import { type Caller, recordOf, type Sent } from './requests.ts'
+import { type Caller, recordOf } from './requests.ts'
 import { restoreServerOnFailure } from './restoreServerOnFailure.ts'
 import { authenticateFor, completeResume } from './resume.ts'
 import type { ResumeResult } from './types.ts'
@@ -19,7 +20,7 @@ import type { ResumeResult } from './types.ts'
  * before, or the books may come from another machine. An administrator of the company has to enter his
  * password.
  */
-export function reopenCompany(sent: Sent, caller: Caller): ResumeResult {
+export function reopenCompany(sent: RequestData, caller: Caller): ResumeResult {
   const { place, company: known } = companyToOpen(recordOf(sent.storage).dataPath)
   return restoreServerOnFailure(() => {
     const mustMoveOut = isProgramFolder(place) && hasOwnPlatformFile()

@@ -1,5 +1,6 @@
 import { isMailAddress, normalizeLogin, textOf } from '../../core/text.ts'
 import { Refusal } from '../http/refusal.ts'
+import type { RequestData } from '../http/requestFields.ts'
 
 /** The client of a request. Neither value is taken from the request body. */
 export interface Caller {
@@ -33,10 +34,9 @@ export interface FirstRunForm {
   admin: AdminForm
 }
 
-export type Sent = Readonly<Record<string, unknown>>
-
 /** Reads a member of a request that should be an object. */
-export const recordOf = (value: unknown): Sent => (value && typeof value === 'object' ? { ...value } : {})
+export const recordOf = (value: unknown): RequestData =>
+  value && typeof value === 'object' ? { ...value } : {}
 
 /**
  * The error code for a field of the setup form, by its path in the request. The page shows the message at
@@ -46,13 +46,13 @@ export const fieldCode = (field: string): string => `FIELD:${field}`
 
 const SUBJECTS = { company: 'بيانات الشركة', admin: 'بيانات المسؤول' }
 
-export function readFirstRun(sent: Sent): FirstRunForm {
+export function readFirstRun(sent: RequestData): FirstRunForm {
   const company = readCompany(recordOf(sent.company))
   const admin = readAdmin(recordOf(sent.admin))
   return { company, admin: { ...admin, email: admin.email || company.email } }
 }
 
-function readCompany(sent: Sent): CompanyForm {
+function readCompany(sent: RequestData): CompanyForm {
   const name = textOf(sent.nameAr)
   const email = normalizeLogin(sent.email)
   requireField(name, 'company.nameAr', 'اسم الشركة باللغة العربية مطلوب.')
@@ -72,7 +72,7 @@ function readCompany(sent: Sent): CompanyForm {
   }
 }
 
-function readAdmin(sent: Sent): AdminForm {
+function readAdmin(sent: RequestData): AdminForm {
   const name = textOf(sent.fullName)
   const username = normalizeLogin(sent.username)
   const password = typeof sent.password === 'string' ? sent.password : ''

@@ -5,6 +5,7 @@ import { db } from '../db/connections.ts'
 import { dataConfigService } from '../db/dataLocation.ts'
 import { ensureRolesAndPermissions } from '../db/permissions.ts'
 import { Refusal } from '../http/refusal.ts'
+import type { RequestData } from '../http/requestFields.ts'
 import {
   type Administrator,
   authenticateAdministrator,
@@ -13,12 +14,12 @@ import {
 } from './administrators.ts'
 import { writeAdmin } from './company.ts'
 import { completeSetup } from './completion.ts'
-import { type Caller, recordOf, type Sent } from './requests.ts'
+import { type Caller, recordOf } from './requests.ts'
 import { getSetupStatus } from './status.ts'
 import type { ResumeResult } from './types.ts'
 
 /** Lets an administrator continue with the company of this installation, and marks its setup as complete. */
-export function resumeExistingSetup(sent: Sent, caller: Caller, missingStatus = 404): ResumeResult {
+export function resumeExistingSetup(sent: RequestData, caller: Caller, missingStatus = 404): ResumeResult {
   const { company: known } = getSetupStatus()
   const company = known && db.get<Company>('SELECT * FROM companies WHERE id = ?', known.id)
   if (!company)
@@ -31,7 +32,7 @@ export function resumeExistingSetup(sent: Sent, caller: Caller, missingStatus = 
 }
 
 /** Finds the administrator of the company or the platform to whom the entered name and password belong. */
-export function authenticateFor(company: Company, claim: Sent): Administrator {
+export function authenticateFor(company: Company, claim: RequestData): Administrator {
   if (!db.get("SELECT 1 FROM users WHERE status = 'ACTIVE'")) createAdministrator(company, claim)
   const administrators = [...companyAdministrators(company.id), ...platformAdministrators()]
   return authenticateAdministrator(administrators, claim).row
@@ -54,7 +55,7 @@ export function completeResume(place: Parameters<typeof completeSetup>[0], calle
  * Creates an administrator for a company in whose database no user can sign in any more. Does nothing if his
  * name or password is missing.
  */
-function createAdministrator(company: Company, { fullName, username, email, password }: Sent): void {
+function createAdministrator(company: Company, { fullName, username, email, password }: RequestData): void {
   const name = textOf(fullName)
   if (!name || typeof password !== 'string' || !password) return
   ensureRolesAndPermissions(db)

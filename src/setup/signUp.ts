@@ -16,8 +16,9 @@ import { db } from '../db/connections.ts'
 import { ensureRolesAndPermissions } from '../db/permissions.ts'
 import { insertRow, updateRow } from '../db/rows.ts'
 import { Refusal } from '../http/refusal.ts'
+import type { RequestData } from '../http/requestFields.ts'
 import { DEFAULT_SETTINGS, type NewCompany, type Setting, writeCompany } from './company.ts'
-import type { Caller, Sent } from './requests.ts'
+import type { Caller } from './requests.ts'
 import { assertMaySignUp, recordSignUp } from './signUpLimit.ts'
 import type { SignUpResult } from './types.ts'
 
@@ -33,7 +34,7 @@ const SETTINGS: readonly Setting[] = [
  * Like `registerTenant`, but derives the key for the password in the background, so that other requests are
  * answered meanwhile. Each client address can create only a few companies within a certain time.
  */
-export async function registerTenantInBackground(sent: Sent, caller: Caller): Promise<SignUpResult> {
+export async function registerTenantInBackground(sent: RequestData, caller: Caller): Promise<SignUpResult> {
   const from = caller.ipAddress
   const assertAllowed = () => {
     assertMaySignUp(from)
@@ -45,7 +46,7 @@ export async function registerTenantInBackground(sent: Sent, caller: Caller): Pr
 }
 
 /** Creates the company of a new customer, and signs him in as its administrator. */
-export function registerTenant(sent: Sent, caller: Caller): SignUpResult {
+export function registerTenant(sent: RequestData, caller: Caller): SignUpResult {
   const { company, admin, entered } = readSignUp(sent)
   ensureRolesAndPermissions(db)
   db.transaction(() => {
@@ -91,7 +92,7 @@ export function registerTenant(sent: Sent, caller: Caller): SignUpResult {
  * Checks the input. `entered` is the record that a platform administrator has already created for the
  * company, if there is one.
  */
-function readSignUp(sent: Sent): Pick<NewCompany, 'company' | 'admin'> & { entered?: Company } {
+function readSignUp(sent: RequestData): Pick<NewCompany, 'company' | 'admin'> & { entered?: Company } {
   const fullName = textOf(sent.fullName)
   const email = normalizeLogin(sent.email)
   const password = typeof sent.password === 'string' ? sent.password : ''

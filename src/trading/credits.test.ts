@@ -6,6 +6,7 @@ import { clearCalendar } from '../../tests/fiscal.ts'
 import { COMPANY, ctxOf } from '../../tests/harness.ts'
 import { db } from '../db/connections.ts'
 import { insertRow } from '../db/rows.ts'
+import type { RequestData } from '../http/requestFields.ts'
 import { getAccountByCode } from '../ledger/chart/accounts.ts'
 import { seedDefaultAccounts } from '../ledger/chart/template.ts'
 import { type FiscalYear, fiscalYears, makeActive } from '../ledger/fiscal/context.ts'
@@ -17,7 +18,6 @@ import { reconcileAll } from '../platform/notifications/runs.ts'
 import { createInvoice } from './invoices/creation.ts'
 import { getInvoice, type InvoiceAnswer } from './invoices/reading.ts'
 import { voidInvoice } from './invoices/voiding.ts'
-import type { Data } from './requests.ts'
 import { cancelReturn } from './returns/cancelling.ts'
 import { createReturn } from './returns/creation.ts'
 import { SIDES } from './sides.ts'
@@ -58,7 +58,7 @@ const cash = () =>
   )?.cash
 
 for (const side of Object.values(SIDES)) {
-  const invoice = (price: number, data: Data = {}) =>
+  const invoice = (price: number, data: RequestData = {}) =>
     createInvoice(ctx, side, {
       [side.partyId]: partyId,
       invoice_date: '2026-02-01',
@@ -68,7 +68,7 @@ for (const side of Object.values(SIDES)) {
     })
   const withoutParty = (price: number, paid_amount: number) =>
     invoice(price, { [side.partyId]: '', paid_amount })
-  const giveBack = ({ id, lines }: InvoiceAnswer, data: Data = {}) =>
+  const giveBack = ({ id, lines }: InvoiceAnswer, data: RequestData = {}) =>
     createReturn(ctx, side, {
       original_invoice_id: id,
       return_date: '2026-02-02',

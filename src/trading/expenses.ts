@@ -10,12 +10,12 @@ import { and, type SqlClause } from '../db/sql.ts'
 import type { Ctx } from '../http/context.ts'
 import { businessDate } from '../http/dates.ts'
 import { Refusal } from '../http/refusal.ts'
+import type { RequestData } from '../http/requestFields.ts'
 import { type Account, getAccount, getOrCreateAccount } from '../ledger/chart/accounts.ts'
 import { buildDateColumnFyClause, getEffectiveFiscalYear } from '../ledger/fiscal/context.ts'
 import { assertOpenFor } from '../ledger/fiscal/postingGate.ts'
 import { writeDocumentEntry } from './entries.ts'
 import { chooseCashAccount, firstAccount } from './parties.ts'
-import type { Data } from './requests.ts'
 
 export interface Expense {
   id: string
@@ -88,7 +88,7 @@ export const expenseList = (companyId: string): LongList<ListedExpense> =>
   })
 
 /** Records an expense and books it at once. */
-export function createExpense(ctx: Ctx, data: Data): Expense {
+export function createExpense(ctx: Ctx, data: RequestData): Expense {
   const { companyId } = ctx
   // Journal entries keep four decimals, even if the company shows fewer.
   const amount = round(numberOrZero(data.amount), 4)

@@ -4,6 +4,7 @@ import { it } from 'node:test'
 import { assertBooksAgree, assertStockAgrees } from '../../tests/books.ts'
 import { COMPANY, ctxOf } from '../../tests/harness.ts'
 import { pick, randomBelow } from '../../tests/random.ts'
+import type { RequestData } from '../http/requestFields.ts'
 import { seedDefaultAccounts } from '../ledger/chart/template.ts'
 import { createFiscalYear } from '../ledger/fiscal/years.ts'
 import { createDocument } from '../stock/documents/drafts.ts'
@@ -16,7 +17,6 @@ import { createInvoice } from './invoices/creation.ts'
 import { updateInvoice } from './invoices/editing.ts'
 import type { InvoiceAnswer } from './invoices/reading.ts'
 import { voidInvoice } from './invoices/voiding.ts'
-import type { Data } from './requests.ts'
 import { cancelReturn } from './returns/cancelling.ts'
 import { createReturn } from './returns/creation.ts'
 import { getInvoiceReturnableItems } from './returns/returnable.ts'
@@ -28,7 +28,7 @@ createFiscalYear(ctx, { name: '2026', start_date: '2026-01-01', end_date: '2026-
 seedDefaultAccounts(COMPANY)
 const warehouse = createWarehouse(ctx, { name: 'المخزن', is_default: true }).id
 
-const packed = (pack_unit: string, pieces_per_pack: number, more: Data = {}): string =>
+const packed = (pack_unit: string, pieces_per_pack: number, more: RequestData = {}): string =>
   createProduct(ctx, { name: pack_unit, pack_unit, pieces_per_pack, ...more }).id
 
 const trade = (side: TradeSide, product_id: string, quantity: number, price: number, unit = 'لوح') =>

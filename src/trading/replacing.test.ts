@@ -10,6 +10,7 @@ import { addYear } from '../../tests/fiscal.ts'
 import { COMPANY, ctxOf } from '../../tests/harness.ts'
 import { db } from '../db/connections.ts'
 import { insertRow } from '../db/rows.ts'
+import type { RequestData } from '../http/requestFields.ts'
 import { seedDefaultAccounts } from '../ledger/chart/template.ts'
 import { generateFiscalYearPeriods } from '../ledger/fiscal/generation.ts'
 import { heldOn } from '../stock/days.ts'
@@ -21,7 +22,6 @@ import { createInvoice } from './invoices/creation.ts'
 import { updateInvoice } from './invoices/editing.ts'
 import { getInvoice } from './invoices/reading.ts'
 import { voidInvoice } from './invoices/voiding.ts'
-import type { Data } from './requests.ts'
 import { cancelReturn } from './returns/cancelling.ts'
 import { createReturn } from './returns/creation.ts'
 import { replaceReturn } from './returns/replacing.ts'
@@ -60,7 +60,10 @@ function outcomeOf(history: (product_id: string) => void) {
 }
 
 it('a wrong purchase can be corrected after its goods were sold', () => {
-  const purchase = (product_id: string, { quantity = 10, unit_cost = 10, ...more }: Data): Data => ({
+  const purchase = (
+    product_id: string,
+    { quantity = 10, unit_cost = 10, ...more }: RequestData,
+  ): RequestData => ({
     ...trade,
     supplier_id: 'sup',
     ...more,
@@ -85,7 +88,7 @@ it('a wrong purchase can be corrected after its goods were sold', () => {
   outcomeOf((id) => {
     const typed = createInvoice(ctx, purchases, purchase(id, {}))
     sell(id)
-    const correct = (more: Data) => updateInvoice(ctx, purchases, typed.id, purchase(id, more))
+    const correct = (more: RequestData) => updateInvoice(ctx, purchases, typed.id, purchase(id, more))
     assert.throws(() => correct({ quantity: 8 }), /غير كافٍ/)
     assert.equal(correct({ notes: 'تسلمها أحمد' }).id, typed.id, 'unchanged amounts keep the invoice')
   })
@@ -147,7 +150,7 @@ it('too large a return of a sale can be corrected after one piece was sold again
     createInvoice(ctx, purchases, { ...trade, items })
     return sell(product_id, 10)
   }
-  const back = ({ id, lines }: ReturnType<typeof sell>, quantity: number): Data => ({
+  const back = ({ id, lines }: ReturnType<typeof sell>, quantity: number): RequestData => ({
     original_invoice_id: id,
     return_date: '2026-02-12',
     post_now: true,
@@ -174,7 +177,7 @@ it('too large a return of a sale can be corrected after one piece was sold again
 it('too large a return to a supplier can be corrected while nothing is in stock', () => {
   const begin = (product_id: string) =>
     createInvoice(ctx, purchases, { ...trade, items: [{ product_id, quantity: 10, unit_cost: 10 }] })
-  const back = ({ id, lines }: ReturnType<typeof begin>, quantity: number): Data => ({
+  const back = ({ id, lines }: ReturnType<typeof begin>, quantity: number): RequestData => ({
     original_invoice_id: id,
     return_date: '2026-02-12',
     post_now: true,
@@ -204,7 +207,7 @@ it('a document with a wrong date disappears from the months in between, unless t
     supplier_id: 'sup',
     items: [{ product_id, quantity: 10, unit_cost: 10, unit_price: 15 }],
   })
-  const back = ({ id, lines }: ReturnType<typeof createInvoice>, return_date: string): Data => ({
+  const back = ({ id, lines }: ReturnType<typeof createInvoice>, return_date: string): RequestData => ({
     original_invoice_id: id,
     return_date,
     post_now: true,
@@ -267,7 +270,7 @@ it('a purchase entered in the wrong year disappears from it, unless it was count
   for (const { wrong, right, later } of days)
     for (const isCounted of [false, true])
       outcomeOf((product_id) => {
-        const form = (invoice_date: string): Data => ({
+        const form = (invoice_date: string): RequestData => ({
           ...trade,
           invoice_date,
           supplier_id: 'sup',

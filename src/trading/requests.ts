@@ -2,16 +2,14 @@
 import { wholeNumber } from '../../core/numbers.ts'
 import { textOf } from '../../core/text.ts'
 import { inList, type Page, type SqlClause } from '../db/sql.ts'
+import type { RequestData } from '../http/requestFields.ts'
 import { buildDateColumnFyClause, getEffectiveFiscalYear } from '../ledger/fiscal/context.ts'
-
-/** The body of a request. */
-export type Data = Readonly<Record<string, unknown>>
 
 /** The query parameters of a list. */
 export type Filters = Readonly<Record<string, string | undefined>>
 
 /** Whether a new document is to be posted at once. */
-export const postsAtOnce = (data: Data): boolean =>
+export const postsAtOnce = (data: RequestData): boolean =>
   Boolean(data.auto_post || data.post_immediately || data.post_now) || data.status === 'POSTED'
 
 /** Limits a list to the given fiscal year, by default the viewed one. A date filter searches all years. */

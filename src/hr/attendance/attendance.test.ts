@@ -4,7 +4,7 @@ import { COMPANY, ctxOf, startServer } from '../../../tests/harness.ts'
 import { db } from '../../db/connections.ts'
 import { insertRow } from '../../db/rows.ts'
 import { Ctx } from '../../http/context.ts'
-import type { Data } from '../requests.ts'
+import type { RequestData } from '../../http/requestFields.ts'
 import { createWorkShift, updateWorkShift } from '../shifts/maintenance.ts'
 import { recordCheckInOut, reverseAttendanceRecord, updateAttendanceRecord } from './changes.ts'
 import { createAttendanceRecord, importAttendanceExternalBatch } from './creation.ts'
@@ -22,9 +22,10 @@ beforeEach(() => {
     insertRow('employees', { id, company_id: COMPANY, code: id, name, status: 'ACTIVE' })
 })
 
-const attend = (data: Data = {}) =>
+const attend = (data: RequestData = {}) =>
   createAttendanceRecord(ctx, { employee_id: 'mona', attendance_date: SUNDAY, check_in: '09:00', ...data })
-const stamp = (data: Data) => recordCheckInOut(ctx, { employee_id: 'mona', attendance_date: SUNDAY, ...data })
+const stamp = (data: RequestData) =>
+  recordCheckInOut(ctx, { employee_id: 'mona', attendance_date: SUNDAY, ...data })
 const loggedActions = ({ audit_history }: { audit_history: { action: string }[] }) =>
   audit_history.map(({ action }) => action)
 
@@ -53,7 +54,7 @@ describe('attendance records', () => {
   })
 
   it('refuse invalid data', () => {
-    const refusals: [Data, string | RegExp][] = [
+    const refusals: [RequestData, string | RegExp][] = [
       [{ employee_id: '' }, 'يرجى اختيار الموظف لتسجيل الحضور.'],
       [{ employee_id: 'x' }, 'الموظف المحدد غير موجود.'],
       [{ attendance_date: '2025-02-30' }, 'صيغة تاريخ الحضور غير صحيحة (YYYY-MM-DD).'],
@@ -75,12 +76,12 @@ describe('attendance records', () => {
   })
 
   it('use the chosen shift, then that of the employee, then the default shift', () => {
-    const shift = (name: string, start_time: string, more: Data = {}) =>
+    const shift = (name: string, start_time: string, more: RequestData = {}) =>
       createWorkShift(ctx, { name, start_time, end_time: '18:00', ...more }).id
     const usual = shift('أ', '08:00', { is_default: true })
     const own = shift('ب', '07:00')
     const named = shift('ج', '06:00')
-    const late = (data: Data) => {
+    const late = (data: RequestData) => {
       const { shift_id, late_minutes } = attend(data)
       db.run('DELETE FROM attendance_records')
       return [shift_id, late_minutes]
@@ -120,7 +121,7 @@ describe('check-in and check-out', () => {
   it('belong to the night shift that started the day before', () => {
     const night = createWorkShift(ctx, { name: 'ليلية', start_time: '22:00', end_time: '06:00' })
     db.run('UPDATE employees SET shift_id = ?', night.id)
-    const punch = (data: Data) => {
+    const punch = (data: RequestData) => {
       const { attendance_date, late_minutes, worked_minutes } = stamp({ attendance_date: MONDAY, ...data })
       return [attendance_date, late_minutes, worked_minutes]
     }
@@ -171,7 +172,7 @@ describe('correcting a record', () => {
     const { id } = attend({ check_in: '10:00' })
     const open = attend({ employee_id: 'omar', check_in: '10:00' })
     updateWorkShift(ctx, ramadan, { start_time: '09:00', end_time: '17:00' })
-    const figures = (data: Data) => {
+    const figures = (data: RequestData) => {
       const day = updateAttendanceRecord(ctx, id, { reason: 'نسي الانصراف', ...data })
       return [day.status, day.late_minutes, day.early_leave_minutes, day.scheduled_start]
     }
@@ -184,7 +185,7 @@ describe('correcting a record', () => {
 
   it('updates the submitted fields, and clears the times of an absence', () => {
     const { id } = attend({ check_out: '17:00' })
-    const change = (data: Data) => updateAttendanceRecord(ctx, id, { reason: 'تصحيح', ...data })
+    const change = (data: RequestData) => updateAttendanceRecord(ctx, id, { reason: 'تصحيح', ...data })
     assert.equal(change({ status: 'PRESENT' }).check_out, '17:00')
     const { code } = attend({ attendance_date: MONDAY })
     refused(() => change({ attendance_date: MONDAY }), new RegExp(`سجل حضور آخر \\(${code}\\)`))

@@ -12,8 +12,9 @@ import { announceBy, auditBy } from '../../audit/recorder.ts'
 import { findOwned } from '../../db/owned.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
+import type { RequestData } from '../../http/requestFields.ts'
 import { checkHrPermission } from '../access.ts'
-import { companyNow, type Data } from '../requests.ts'
+import { companyNow } from '../requests.ts'
 import { ensureDefaultWorkShift, findShift, type Shift, validateTimeFormat } from '../shifts/shifts.ts'
 import {
   countedFigures,
@@ -37,7 +38,7 @@ import {
 
 const MISSING = 'سجل الحضور غير موجود.'
 
-export const actionOf = (data: Data): string => textOf(data.action).toUpperCase() || 'CHECK_IN'
+export const actionOf = (data: RequestData): string => textOf(data.action).toUpperCase() || 'CHECK_IN'
 
 /** A check-in or check-out. */
 interface Punch {
@@ -52,7 +53,7 @@ interface Punch {
 }
 
 /** Records a check-in or check-out. A night shift belongs to the record of the day on which it began. */
-export function recordCheckInOut(ctx: Ctx, data: Data): AttendanceWithHistory {
+export function recordCheckInOut(ctx: Ctx, data: RequestData): AttendanceWithHistory {
   checkHrPermission(ctx, 'recordCheckInOut')
   const employeeId = textOf(data.employee_id)
   if (!employeeId) throw new Refusal('يرجى اختيار الموظف.')
@@ -81,7 +82,7 @@ const dayBefore = (day: string): string => addDays(requireValidDate(day), -1)
 
 function checkIn(
   ctx: Ctx,
-  data: Data,
+  data: RequestData,
   { employeeId, day, time, isCalendarDay }: Punch,
 ): AttendanceWithHistory {
   const { companyId } = ctx
@@ -127,7 +128,12 @@ function isOpenNightShift(record: AttendanceRecord, time: string): boolean {
   return isOvernight(hours) && (time < check_in || belongsToPreviousNight(check_in, hours))
 }
 
-function checkOut(ctx: Ctx, data: Data, record: AttendanceRecord, time: string): AttendanceWithHistory {
+function checkOut(
+  ctx: Ctx,
+  data: RequestData,
+  record: AttendanceRecord,
+  time: string,
+): AttendanceWithHistory {
   if (!record.check_in) throw new Refusal('لا يمكن تسجيل الانصراف لسجل غياب أو إجازة بدون وقت حضور.')
   const { scheduled_start, scheduled_end, ...figures } = measureDay(record.employee_id, {
     attendanceDate: record.attendance_date,
@@ -160,7 +166,7 @@ export const hoursOf = ({ scheduled_start, scheduled_end }: AttendanceRecord, sh
 })
 
 /** Corrects a record. The reason is required and goes into the record's history. */
-export function updateAttendanceRecord(ctx: Ctx, id: string, data: Data): AttendanceWithHistory {
+export function updateAttendanceRecord(ctx: Ctx, id: string, data: RequestData): AttendanceWithHistory {
   checkHrPermission(ctx, 'updateAttendanceRecord')
   const { companyId } = ctx
   const stored = approvedRecord(ctx, 'UPDATE_ATTENDANCE_RECORD', id, 'لا يمكن تعديل سجل حضور ملغى / معكوس.')
@@ -212,7 +218,7 @@ export function updateAttendanceRecord(ctx: Ctx, id: string, data: Data): Attend
   return readAttendance(companyId, id) as AttendanceWithHistory
 }
 
-function dateAfter({ id, employee_id, attendance_date }: AttendanceRecord, data: Data): string {
+function dateAfter({ id, employee_id, attendance_date }: AttendanceRecord, data: RequestData): string {
   const date = textOf(data.attendance_date) ? requireValidDate(textOf(data.attendance_date)) : attendance_date
   const other = date === attendance_date ? undefined : activeRecord(employee_id, date, id)
   if (other) throw new Refusal(`يوجد سجل حضور آخر (${other.code}) لنفس الموظف في تاريخ (${date}).`)
@@ -220,7 +226,7 @@ function dateAfter({ id, employee_id, attendance_date }: AttendanceRecord, data:
 }
 
 /** Cancels a record. It stays with its history, and its day can be recorded again. */
-export function reverseAttendanceRecord(ctx: Ctx, id: string, data: Data): AttendanceWithHistory {
+export function reverseAttendanceRecord(ctx: Ctx, id: string, data: RequestData): AttendanceWithHistory {
   checkHrPermission(ctx, 'reverseAttendanceRecord')
   const stored = approvedRecord(ctx, 'REVERSE_ATTENDANCE_RECORD', id, 'سجل الحضور ملغى / معكوس مسبقاً.')
   const { code, status, check_in, check_out } = stored

@@ -12,10 +12,11 @@ import { db } from '../../db/connections.ts'
 import { requireOwned } from '../../db/owned.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
+import type { RequestData } from '../../http/requestFields.ts'
 import { inTurns } from '../../http/turns.ts'
 import { checkHrPermission } from '../access.ts'
 import { nextCode } from '../codes.ts'
-import { companyNow, type Data } from '../requests.ts'
+import { companyNow } from '../requests.ts'
 import { ensureDefaultWorkShift, findShift, type Shift } from '../shifts/shifts.ts'
 import { type Source, writeAttendance } from './history.ts'
 import {
@@ -42,7 +43,7 @@ export const STATUSES_WITHOUT_TIMES = ['ABSENT', 'ON_LEAVE', 'WEEKEND', 'HOLIDAY
 const STATUSES = ['PRESENT', 'LATE', 'EXCUSED', ...STATUSES_WITHOUT_TIMES]
 const SOURCES: readonly Source[] = ['MANUAL', 'CHECK_IN_OUT', 'IMPORT_CONNECTOR', 'LEAVE_SYNC']
 
-export function createAttendanceRecord(ctx: Ctx, data: Data): AttendanceWithHistory {
+export function createAttendanceRecord(ctx: Ctx, data: RequestData): AttendanceWithHistory {
   checkHrPermission(ctx, 'createAttendanceRecord')
   return recordAttendance(ctx, data)
 }
@@ -51,7 +52,7 @@ export function createAttendanceRecord(ctx: Ctx, data: Data): AttendanceWithHist
  * `createAttendanceRecord` without the check of rights, for callers that have checked another one, such as
  * the right to approve leave.
  */
-export function recordAttendance(ctx: Ctx, data: Data): AttendanceWithHistory {
+export function recordAttendance(ctx: Ctx, data: RequestData): AttendanceWithHistory {
   const { companyId } = ctx
   return db.transaction(() => {
     const employee = existingEmployee(companyId, data.employee_id)
@@ -152,7 +153,7 @@ function halfDayLeaveToReplace(
 /** The shift named in the request, otherwise the employee's, otherwise the company's default. */
 export function shiftOf(
   companyId: string,
-  data: Data,
+  data: RequestData,
   employee: Pick<Employee, 'shift_id'>,
 ): Shift | undefined {
   const named = textOf(data.shift_id)
@@ -186,7 +187,7 @@ export function measureDay(employeeId: string, day: WorkingDay): DayFigures {
 }
 
 /** The minutes that a user entered by hand. */
-export function readEnteredMinutes(data: Data): ManualMinutes {
+export function readEnteredMinutes(data: RequestData): ManualMinutes {
   const set = (value: unknown) => (value === undefined || value === null ? undefined : wholeMinutes(value))
   return {
     late_minutes: set(data.late_minutes),
@@ -227,7 +228,7 @@ export async function importAttendanceExternalBatch(ctx: Ctx) {
   return { importedCount: imported.length, skippedCount: skipped.length, imported, skipped }
 }
 
-function importEntry(ctx: Ctx, entry: Data): AttendanceWithHistory {
+function importEntry(ctx: Ctx, entry: RequestData): AttendanceWithHistory {
   const id = textOf(entry.employee_id)
   const code = textOf(entry.employee_code)
   const employee_id = id || (code && employeeWithCode(ctx.companyId, code))

@@ -4,6 +4,7 @@ import { clearCalendar } from '../../../tests/fiscal.ts'
 import { COMPANY, ctxOf, OTHER_ADMIN } from '../../../tests/harness.ts'
 import { db } from '../../db/connections.ts'
 import { insertRow, updateRow } from '../../db/rows.ts'
+import type { RequestData } from '../../http/requestFields.ts'
 import { getAccountByCode } from '../../ledger/chart/accounts.ts'
 import { deletedAccountCodes } from '../../ledger/chart/codes.ts'
 import { seedDefaultAccounts } from '../../ledger/chart/template.ts'
@@ -12,7 +13,6 @@ import { createJournalEntry } from '../../ledger/journal/entries.ts'
 import { DEPARTMENTS, POSITIONS } from '../organisation/lists.ts'
 import { createMaster } from '../organisation/masters.ts'
 import { getEmployeeRegisterReport } from '../reports/staff.ts'
-import type { Data } from '../requests.ts'
 import { getEmployee, getEmployees } from './employees.ts'
 import { createEmployee, deleteEmployee, toggleEmployeeActive, updateEmployee } from './maintenance.ts'
 
@@ -24,7 +24,7 @@ beforeEach(() => {
   for (const table of tables.split(/\s+/)) db.run(`DELETE FROM ${table}`)
 })
 
-const hire = (data: Data = {}) => createEmployee(ctx, { name: 'منى أحمد سالم', ...data })
+const hire = (data: RequestData = {}) => createEmployee(ctx, { name: 'منى أحمد سالم', ...data })
 const refused = (work: () => unknown, message: string | RegExp) => assert.throws(work, { message })
 
 describe('a new employee', () => {

@@ -5,7 +5,7 @@ import { db } from '../../db/connections.ts'
 import { findOwned } from '../../db/owned.ts'
 import type { Row } from '../../db/sql.ts'
 import { Refusal } from '../../http/refusal.ts'
-import type { Data } from '../requests.ts'
+import type { RequestData } from '../../http/requestFields.ts'
 import type { EmployeeRow } from './employees.ts'
 
 /** SUSPENDED is missing: only `toggleEmployeeActive` sets it, together with `is_active`. */
@@ -15,7 +15,7 @@ const STATUSES = ['ACTIVE', 'ON_LEAVE', 'TERMINATED']
  * The values of a form except name and code. Fields missing from the form stay as stored, or get a default
  * for a new employee.
  */
-export function valuesOf(companyId: string, data: Data, stored?: EmployeeRow): Row {
+export function valuesOf(companyId: string, data: RequestData, stored?: EmployeeRow): Row {
   const text = (value: unknown, fallback = '') =>
     value === undefined && stored ? undefined : textOf(value) || fallback
   const oneOf = (known: readonly string[], value: unknown) =>
@@ -45,7 +45,7 @@ export function valuesOf(companyId: string, data: Data, stored?: EmployeeRow): R
 }
 
 /** The full name, or given and family name joined. */
-export function nameOf(data: Data, stored?: EmployeeRow): string {
+export function nameOf(data: RequestData, stored?: EmployeeRow): string {
   const full = textOf(data.name)
   if (full) return full
   if (stored && data.first_name === undefined && data.last_name === undefined) return stored.name
@@ -54,7 +54,7 @@ export function nameOf(data: Data, stored?: EmployeeRow): string {
   return [part('first_name'), part('last_name')].filter(Boolean).join(' ')
 }
 
-function nationalIdOf(companyId: string, data: Data, stored?: EmployeeRow): string {
+function nationalIdOf(companyId: string, data: RequestData, stored?: EmployeeRow): string {
   const nationalId = textOf(data.national_id === undefined ? stored?.national_id : data.national_id)
   const holder =
     nationalId &&
@@ -77,7 +77,7 @@ function linkedId(table: string, companyId: string, id: unknown): string | null 
   return findOwned<{ id: string }>(table, companyId, textOf(id))?.id ?? null
 }
 
-function managerOf(companyId: string, data: Data, stored?: EmployeeRow): string | null | undefined {
+function managerOf(companyId: string, data: RequestData, stored?: EmployeeRow): string | null | undefined {
   if (stored && textOf(data.manager_id) === stored.id)
     throw new Refusal('لا يمكن للموظف أن يكون مديراً لنفسه.')
   return linkedId('employees', companyId, data.manager_id)
@@ -100,7 +100,7 @@ const findPlaceByName = (table: string, column: string, companyId: string, text:
 const ANY_DEPARTMENT = 'عام'
 const ANY_POSITION = 'موظف'
 
-function departmentOf(companyId: string, data: Data, stored?: EmployeeRow): Row {
+function departmentOf(companyId: string, data: RequestData, stored?: EmployeeRow): Row {
   const id = textOf(data.department_id)
   const department = findOwned<Place>('departments', companyId, id)
   if (department) return { department_id: department.id, department: department.name }
@@ -116,7 +116,7 @@ function departmentOf(companyId: string, data: Data, stored?: EmployeeRow): Row 
   }
 }
 
-function positionOf(companyId: string, data: Data, stored?: EmployeeRow): Row {
+function positionOf(companyId: string, data: RequestData, stored?: EmployeeRow): Row {
   const id = textOf(data.position_id)
   const linked = findOwned<{ id: string; title: string }>('positions', companyId, id)
   if (linked) return { position_id: linked.id, position: linked.title, job_title: linked.title }
@@ -134,7 +134,7 @@ function positionOf(companyId: string, data: Data, stored?: EmployeeRow): Row {
   }
 }
 
-function contractOf(data: Data, stored?: EmployeeRow): Row {
+function contractOf(data: RequestData, stored?: EmployeeRow): Row {
   const dates = {
     contract_start_date: optionalText(data.contract_start_date),
     contract_end_date: optionalText(data.contract_end_date),

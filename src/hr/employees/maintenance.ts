@@ -7,17 +7,18 @@ import { requireOwned } from '../../db/owned.ts'
 import { updateRow } from '../../db/rows.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
+import type { RequestData } from '../../http/requestFields.ts'
 import { getAccount } from '../../ledger/chart/accounts.ts'
 import { dropLinkedAccount, ensureEmployeeAccount } from '../../ledger/chart/linked.ts'
 import { codeFor, insertWithNewId, isCodeTaken } from '../codes.ts'
-import { companyNow, type Data } from '../requests.ts'
+import { companyNow } from '../requests.ts'
 import { type Employee, type EmployeeRow, getEmployee, namesOf } from './employees.ts'
 import { nameOf, valuesOf } from './form.ts'
 
 const MISSING = 'سجل الموظف غير موجود.'
 
 /** Creates an employee together with the ledger account, or neither of them. */
-export function createEmployee(ctx: Ctx, data: Data): Employee {
+export function createEmployee(ctx: Ctx, data: RequestData): Employee {
   const { companyId } = ctx
   return db.transaction(() => {
     const name = nameOf(data)
@@ -57,7 +58,7 @@ export function createEmployee(ctx: Ctx, data: Data): Employee {
 }
 
 /** Fields missing from the form stay. The ledger account takes over a changed name. */
-export function updateEmployee(ctx: Ctx, id: string, data: Data): Employee {
+export function updateEmployee(ctx: Ctx, id: string, data: RequestData): Employee {
   const { companyId } = ctx
   requireApproval(ctx, { action: 'UPDATE_EMPLOYEE', entityType: 'Employee', entityId: id })
   const stored = requireOwned<EmployeeRow>('employees', companyId, id, MISSING)
@@ -82,13 +83,13 @@ export function updateEmployee(ctx: Ctx, id: string, data: Data): Employee {
 }
 
 /** Given and family name stay if the form sends neither them nor another full name. */
-function namesAfter(name: string, data: Data, stored: EmployeeRow) {
+function namesAfter(name: string, data: RequestData, stored: EmployeeRow) {
   const kept = name === stored.name ? stored : undefined
   const part = (key: 'first_name' | 'last_name') => textOf(data[key] === undefined ? kept?.[key] : data[key])
   return namesOf({ name, first_name: part('first_name'), last_name: part('last_name') })
 }
 
-function editedCode({ company_id, code }: EmployeeRow, data: Data): string {
+function editedCode({ company_id, code }: EmployeeRow, data: RequestData): string {
   const sent = data.code ?? data.employee_code
   if (sent === undefined) return code
   const edited = textOf(sent)

@@ -7,12 +7,12 @@ import { updateRow } from '../../db/rows.ts'
 import type { Row } from '../../db/sql.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
+import type { RequestData } from '../../http/requestFields.ts'
 import { checkHrPermission } from '../access.ts'
 import { recordAttendance } from '../attendance/creation.ts'
 import { reverseLeaveDays } from '../attendance/history.ts'
 import { applyLeave, undoLeave } from '../attendance/leaveDays.ts'
 import { activeRecord } from '../attendance/records.ts'
-import type { Data } from '../requests.ts'
 import { ensureEmployeeLeaveBalance, recalculateEmployeeLeaveBalance } from './balances.ts'
 import { datesOf } from './days.ts'
 import { balanceOf, type LeaveRequest, readRequest } from './requests.ts'
@@ -21,7 +21,7 @@ import { balanceOf, type LeaveRequest, readRequest } from './requests.ts'
  * Approves a pending request: deducts its days from the balance and, unless `sync_attendance` is false,
  * creates their attendance records.
  */
-export function approveLeaveRequest(ctx: Ctx, id: string, data: Data): LeaveRequest {
+export function approveLeaveRequest(ctx: Ctx, id: string, data: RequestData): LeaveRequest {
   checkHrPermission(ctx, 'approveLeaveRequest')
   const request = pendingRequest(ctx.companyId, id, 'اعتماد')
   const { remaining_balance } = ensureEmployeeLeaveBalance(ctx.companyId, balanceOf(request))
@@ -41,7 +41,7 @@ export function approveLeaveRequest(ctx: Ctx, id: string, data: Data): LeaveRequ
   })
 }
 
-export function rejectLeaveRequest(ctx: Ctx, id: string, data: Data): LeaveRequest {
+export function rejectLeaveRequest(ctx: Ctx, id: string, data: RequestData): LeaveRequest {
   checkHrPermission(ctx, 'rejectLeaveRequest')
   const request = pendingRequest(ctx.companyId, id, 'رفض')
   const reason = textOf(data.rejection_reason) || textOf(data.reason) || 'تم رفض الطلب من الإدارة'
@@ -57,7 +57,7 @@ export function rejectLeaveRequest(ctx: Ctx, id: string, data: Data): LeaveReque
  * Reverses an approved leave together with its attendance records, or cancels a request that was not
  * approved.
  */
-export function reverseLeaveRequest(ctx: Ctx, id: string, data: Data): LeaveRequest {
+export function reverseLeaveRequest(ctx: Ctx, id: string, data: RequestData): LeaveRequest {
   checkHrPermission(ctx, 'reverseLeaveRequest')
   const action = 'REVERSE_LEAVE_REQUEST'
   requireApproval(ctx, { action, entityType: 'LeaveRequest', entityId: id })

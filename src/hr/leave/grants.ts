@@ -6,8 +6,9 @@ import { db } from '../../db/connections.ts'
 import { updateRow } from '../../db/rows.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
+import type { RequestData } from '../../http/requestFields.ts'
 import { checkHrPermission } from '../access.ts'
-import { companyNow, companyYear, type Data } from '../requests.ts'
+import { companyNow, companyYear } from '../requests.ts'
 import {
   type BalanceKey,
   ensureEmployeeLeaveBalance,
@@ -18,7 +19,7 @@ import {
 import { accruedDays, ensureDefaultLeaveTypes } from './types.ts'
 
 /** Sets the granted days by hand. Changing an existing balance requires a manager's approval. */
-export function upsertEmployeeLeaveBalance(ctx: Ctx, data: Data): LeaveBalance {
+export function upsertEmployeeLeaveBalance(ctx: Ctx, data: RequestData): LeaveBalance {
   checkHrPermission(ctx, 'upsertEmployeeLeaveBalance')
   const { companyId } = ctx
   const key: BalanceKey = {
@@ -85,7 +86,7 @@ const balanceId = (companyId: string, { employee_id, leave_type_id, year }: Bala
  * Sets the accrued days of all current employees to what they have earned after a number of months. Days
  * granted before are replaced; the audit trail keeps them.
  */
-export function runLeaveAccrual(ctx: Ctx, data: Data) {
+export function runLeaveAccrual(ctx: Ctx, data: RequestData) {
   checkHrPermission(ctx, 'runLeaveAccrual')
   const { companyId } = ctx
   const today = companyNow(ctx).date

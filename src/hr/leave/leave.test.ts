@@ -3,9 +3,9 @@ import { beforeEach, describe, it, mock } from 'node:test'
 import { CLERK, COMPANY, ctxOf, OTHER_ADMIN } from '../../../tests/harness.ts'
 import { db } from '../../db/connections.ts'
 import { insertRow } from '../../db/rows.ts'
+import type { RequestData } from '../../http/requestFields.ts'
 import { recordCheckInOut, updateAttendanceRecord } from '../attendance/changes.ts'
 import { createAttendanceRecord } from '../attendance/creation.ts'
-import type { Data } from '../requests.ts'
 import { createWorkShift } from '../shifts/maintenance.ts'
 import { getEmployeeLeaveBalances } from './balances.ts'
 import { approveLeaveRequest, rejectLeaveRequest, reverseLeaveRequest } from './decisions.ts'
@@ -37,7 +37,7 @@ function leaveTypeId(code: string): string {
   return type.id
 }
 
-const requestLeave = (data: Data = {}) =>
+const requestLeave = (data: RequestData = {}) =>
   createLeaveRequest(ctx, {
     employee_id: 'mona',
     leave_type_id: leaveTypeId('LVT-003'),
@@ -53,7 +53,7 @@ function balance(code = 'LVT-003', year = '2026', employee_id = 'mona') {
   return [accrued_days, used_days, pending_days, remaining_balance]
 }
 
-const grant = (code: string, data: Data) =>
+const grant = (code: string, data: RequestData) =>
   upsertEmployeeLeaveBalance(ctx, { employee_id: 'mona', leave_type_id: leaveTypeId(code), ...data })
 
 const register = () =>
@@ -81,7 +81,7 @@ describe('leave types', () => {
   })
 
   it('use default policy values for missing or invalid ones', () => {
-    const policies: [Data, days: number, rate: number, method: string][] = [
+    const policies: [RequestData, days: number, rate: number, method: string][] = [
       [{}, 21, 1.75, 'ANNUAL_UPFRONT'],
       [{ annual_entitlement_days: '14', accrual_method: 'MONTHLY_ACCRUAL' }, 14, 1.17, 'MONTHLY_ACCRUAL'],
       [{ annual_entitlement_days: -3, accrual_method: 'WEEKLY' }, 0, 0, 'ANNUAL_UPFRONT'],
@@ -185,7 +185,7 @@ describe('a leave request', () => {
     db.run("UPDATE employees SET shift_id = ? WHERE id = 'omar'", shift.id)
     // Thursday to Sunday.
     const days = { start_date: '2026-03-12', end_date: DAY }
-    const counts: [Data, number][] = [
+    const counts: [RequestData, number][] = [
       [{}, 1],
       [{ is_half_day: true }, 0.5],
       [days, 4],
@@ -202,7 +202,7 @@ describe('a leave request', () => {
 
   it('is refused with invalid data', () => {
     const badDates = /^يرجى إدخال تاريخ بداية ونهاية الإجازة/
-    const refusals: [Data, string | RegExp][] = [
+    const refusals: [RequestData, string | RegExp][] = [
       [{ employee_id: '' }, 'يرجى اختيار الموظف لطلب الإجازة.'],
       [{ leave_type_id: 'x' }, 'نوع الإجازة المحدد غير موجود.'],
       [{ start_date: '2026-02-30' }, badDates],

@@ -7,11 +7,12 @@ import { requireOwned } from '../../db/owned.ts'
 import { and, containing, equal, type SqlClause } from '../../db/sql.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
+import type { RequestData } from '../../http/requestFields.ts'
 import { checkHrPermission } from '../access.ts'
 import { insertWithNewId, nextCode } from '../codes.ts'
 import type { EmployeeRow } from '../employees/employees.ts'
 import { EMPLOYEE_COLUMNS, type EmployeeColumns, employeeJoins } from '../people.ts'
-import { type Data, unlessAll } from '../requests.ts'
+import { unlessAll } from '../requests.ts'
 import { ensureDefaultWorkShift, findShift } from '../shifts/shifts.ts'
 import { type BalanceKey, ensureEmployeeLeaveBalance, recalculateEmployeeLeaveBalance } from './balances.ts'
 import { calculateLeaveDaysCount } from './days.ts'
@@ -114,7 +115,7 @@ export const balanceOf = (
 })
 
 /** Creates a pending request. Until it is decided, its days are not available to other requests. */
-export function createLeaveRequest(ctx: Ctx, data: Data): LeaveRequest {
+export function createLeaveRequest(ctx: Ctx, data: RequestData): LeaveRequest {
   checkHrPermission(ctx, 'createLeaveRequest')
   const { companyId } = ctx
   ensureDefaultLeaveTypes(companyId)
@@ -178,7 +179,7 @@ function requireActiveType(companyId: string, id: string): LeaveType {
 function daysOf(
   companyId: string,
   employee: EmployeeRow,
-  data: Data,
+  data: RequestData,
   startDate: string,
   endDate: string,
 ): number {

@@ -8,9 +8,10 @@ import { updateRow } from '../../db/rows.ts'
 import type { Row } from '../../db/sql.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
+import type { RequestData } from '../../http/requestFields.ts'
 import { checkHrPermission } from '../access.ts'
 import { insertWithNewId, isCodeTaken, nextCode } from '../codes.ts'
-import { companyYear, type Data } from '../requests.ts'
+import { companyYear } from '../requests.ts'
 import { changeEntitlement } from './balances.ts'
 import {
   ACCRUAL_METHODS,
@@ -25,7 +26,7 @@ const MISSING = 'نوع الإجازة غير موجود.'
 /** Codes of leave types that cannot be deleted. */
 const PROTECTED = ['LVT-001', 'ANNUAL']
 
-export function createLeaveType(ctx: Ctx, data: Data): LeaveType {
+export function createLeaveType(ctx: Ctx, data: RequestData): LeaveType {
   checkHrPermission(ctx, 'createLeaveType')
   const { companyId } = ctx
   return db.transaction(() => {
@@ -54,7 +55,7 @@ export function createLeaveType(ctx: Ctx, data: Data): LeaveType {
 }
 
 /** Changes a leave type. This year's balances that still have the former entitlement get the new one. */
-export function updateLeaveType(ctx: Ctx, id: string, data: Data): LeaveType {
+export function updateLeaveType(ctx: Ctx, id: string, data: RequestData): LeaveType {
   const stored = approvedType(ctx, 'updateLeaveType', 'UPDATE_LEAVE_TYPE', id)
   const { companyId } = ctx
   const name = data.name === undefined ? stored.name : textOf(data.name)
@@ -130,7 +131,7 @@ function assertNameFree(companyId: string, name: string): void {
  * Fields missing from the form stay as stored, or get the default of their column. A missing monthly rate is
  * always computed from the annual days.
  */
-function policyOf(data: Data, stored?: LeaveType): Row {
+function policyOf(data: RequestData, stored?: LeaveType): Row {
   const days = (value: unknown) => (value === undefined || value === null ? undefined : positiveOrZero(value))
   const annual_entitlement_days = days(data.annual_entitlement_days) ?? stored?.annual_entitlement_days ?? 21
   return {

@@ -3,7 +3,7 @@ import { numberOrZero } from '../../../core/numbers.ts'
 import { optionalText, textOf } from '../../../core/text.ts'
 import { findOwned } from '../../db/owned.ts'
 import type { Row } from '../../db/sql.ts'
-import type { Data } from '../requests.ts'
+import type { RequestData } from '../../http/requestFields.ts'
 
 /** A department or a position, with the data that lists and forms show. */
 export interface Master {
@@ -58,9 +58,9 @@ export interface MasterList {
   joins: string
   searched: readonly string[]
   /** The name sent with a form. */
-  nameOf(data: Data): unknown
+  nameOf(data: RequestData): unknown
   /** The values of columns that only this table has. */
-  ownValues(companyId: string, data: Data, stored?: Master): Row
+  ownValues(companyId: string, data: RequestData, stored?: Master): Row
   audited(row: Master): object
   messages: {
     missing: string
@@ -170,7 +170,7 @@ export const POSITIONS: MasterList = {
 }
 
 /** The manager's name is that of the linked employee, unless the form sends another one. */
-function managerOf(companyId: string, data: Data, stored?: Master): Row {
+function managerOf(companyId: string, data: RequestData, stored?: Master): Row {
   const typed = optionalText(data.manager_name)
   const sentName = stored ? typed : typed || undefined
   if (data.manager_id === undefined)
@@ -191,7 +191,7 @@ function managerOf(companyId: string, data: Data, stored?: Master): Row {
 }
 
 /** The maximum is never below the minimum. */
-function salaryBandOf(data: Data, stored?: Master): Row {
+function salaryBandOf(data: RequestData, stored?: Master): Row {
   const amount = (value: unknown, kept = 0) => (value === undefined ? kept : numberOrZero(value))
   const basic_salary_min = Math.max(0, amount(data.basic_salary_min, stored?.basic_salary_min))
   const highest = amount(data.basic_salary_max, stored?.basic_salary_max)

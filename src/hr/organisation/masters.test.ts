@@ -3,8 +3,8 @@ import { beforeEach, describe, it } from 'node:test'
 import { COMPANY, ctxOf, OTHER_ADMIN } from '../../../tests/harness.ts'
 import { db } from '../../db/connections.ts'
 import { insertRow } from '../../db/rows.ts'
+import type { RequestData } from '../../http/requestFields.ts'
 import { nextCode } from '../codes.ts'
-import type { Data } from '../requests.ts'
 import { DEPARTMENTS, type MasterList, POSITIONS } from './lists.ts'
 import { createMaster, deleteMaster, getMaster, getMasters, toggleMaster, updateMaster } from './masters.ts'
 
@@ -15,7 +15,7 @@ beforeEach(() => {
   for (const table of ['employees', 'positions', 'departments', 'audit_logs']) db.run(`DELETE FROM ${table}`)
 })
 
-const create = (list: MasterList, name: string, data: Data = {}) =>
+const create = (list: MasterList, name: string, data: RequestData = {}) =>
   createMaster(ctx, list, { [list.name]: name, ...data })
 const hire = (id: string, values: Record<string, string>) =>
   insertRow('employees', { id, company_id: COMPANY, code: id, name: id, ...values })
@@ -83,7 +83,7 @@ it('the manager name follows the linked employee unless another name is entered'
   hire('mona', {})
   hire('omar', {})
   const { id, ...made } = create(DEPARTMENTS, 'المبيعات', { manager_id: 'mona' })
-  const managerAfter = (data: Data) => {
+  const managerAfter = (data: RequestData) => {
     const { manager_id, manager_name } = updateMaster(ctx, DEPARTMENTS, id, data)
     return [manager_id, manager_name]
   }
@@ -99,7 +99,7 @@ it('the manager name follows the linked employee unless another name is entered'
 
 it('the maximum of a salary band is never below its minimum', () => {
   const position = create(POSITIONS, 'محاسب', { basic_salary_min: '5,000', basic_salary_max: 3000 })
-  const bandAfter = (data: Data) => {
+  const bandAfter = (data: RequestData) => {
     const { basic_salary_min, basic_salary_max } = updateMaster(ctx, POSITIONS, position.id, data)
     return [basic_salary_min, basic_salary_max]
   }

@@ -7,9 +7,8 @@ import { updateRow } from '../../db/rows.ts'
 import { and, containing, equal, type SqlClause } from '../../db/sql.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
-import { readTextField } from '../../http/requestFields.ts'
+import { type RequestData, readTextField } from '../../http/requestFields.ts'
 import { codeFor, insertWithNewId, isCodeTaken } from '../codes.ts'
-import type { Data } from '../requests.ts'
 import { withStatus } from '../shifts/shifts.ts'
 import type { Master, MasterList } from './lists.ts'
 
@@ -50,7 +49,7 @@ function readMasters(companyId: string, list: MasterList, condition: SqlClause):
   )
 }
 
-export function createMaster(ctx: Ctx, list: MasterList, data: Data): Master {
+export function createMaster(ctx: Ctx, list: MasterList, data: RequestData): Master {
   const { companyId } = ctx
   return db.transaction(() => {
     const name = textOf(list.nameOf(data))
@@ -74,7 +73,7 @@ export function createMaster(ctx: Ctx, list: MasterList, data: Data): Master {
 }
 
 /** Fields missing from the form stay. A new name is copied to all employees who belong to the row. */
-export function updateMaster(ctx: Ctx, list: MasterList, id: string, data: Data): Master {
+export function updateMaster(ctx: Ctx, list: MasterList, id: string, data: RequestData): Master {
   const { companyId } = ctx
   const stored = approvedMaster(ctx, list, 'UPDATE', id)
   const sentName = list.nameOf(data)

@@ -16,9 +16,9 @@ import { updateRow } from '../../db/rows.ts'
 import type { Row } from '../../db/sql.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
+import type { RequestData } from '../../http/requestFields.ts'
 import { checkHrPermission } from '../access.ts'
 import { insertWithNewId, isCodeTaken, nextCode } from '../codes.ts'
-import type { Data } from '../requests.ts'
 import { getWorkShift, validateTimeFormat, WORKING_DAYS, type WorkShift } from './shifts.ts'
 
 /** The refusals that differ between new and stored shifts. */
@@ -37,7 +37,7 @@ const TEXTS = {
   },
 }
 
-export function createWorkShift(ctx: Ctx, data: Data): WorkShift {
+export function createWorkShift(ctx: Ctx, data: RequestData): WorkShift {
   checkHrPermission(ctx, 'createWorkShift')
   const { companyId } = ctx
   return db.transaction(() => {
@@ -63,7 +63,7 @@ export function createWorkShift(ctx: Ctx, data: Data): WorkShift {
   })
 }
 
-export function updateWorkShift(ctx: Ctx, id: string, data: Data): WorkShift {
+export function updateWorkShift(ctx: Ctx, id: string, data: RequestData): WorkShift {
   const stored = approvedShift(ctx, 'updateWorkShift', 'UPDATE_WORK_SHIFT', id)
   const { companyId } = ctx
   const name = nameOf(companyId, data, stored)
@@ -78,7 +78,7 @@ export function updateWorkShift(ctx: Ctx, id: string, data: Data): WorkShift {
 }
 
 /** Activates or deactivates a shift as the request says, otherwise reverses the current state. */
-export function toggleWorkShiftStatus(ctx: Ctx, id: string, data: Data = {}): WorkShift {
+export function toggleWorkShiftStatus(ctx: Ctx, id: string, data: RequestData = {}): WorkShift {
   const action = 'TOGGLE_WORK_SHIFT'
   const { is_active } = approvedShift(ctx, 'updateWorkShift', action, id)
   updateRow('work_shifts', id, { is_active: flag(data.is_active) ?? (is_active ? 0 : 1) })
@@ -122,7 +122,7 @@ function approvedShift(
   return shift
 }
 
-function nameOf(companyId: string, data: Data, stored?: WorkShift): string {
+function nameOf(companyId: string, data: RequestData, stored?: WorkShift): string {
   const name = data.name === undefined && stored ? stored.name : textOf(data.name)
   const texts = stored ? TEXTS.stored : TEXTS.new
   if (!name) throw new Refusal(texts.missingName)
@@ -131,7 +131,7 @@ function nameOf(companyId: string, data: Data, stored?: WorkShift): string {
   return name
 }
 
-function codeOf(companyId: string, data: Data, stored?: WorkShift): string {
+function codeOf(companyId: string, data: RequestData, stored?: WorkShift): string {
   const code = textOf(data.code)
   if (code && code !== stored?.code && isCodeTaken(companyId, 'work_shifts', code))
     throw new Refusal(`كود الوردية (${code}) مسجل مسبقاً.`)
@@ -139,7 +139,7 @@ function codeOf(companyId: string, data: Data, stored?: WorkShift): string {
 }
 
 /** Fields missing from the form keep the stored value, or get the default of a new shift. */
-function valuesOf(data: Data, stored?: WorkShift): Row {
+function valuesOf(data: RequestData, stored?: WorkShift): Row {
   const current = stored ?? { ...DEFAULT_SCHEDULE, break_minutes: 60 }
   const minutes = (
     ['break_minutes', 'grace_in_minutes', 'grace_out_minutes', 'overtime_threshold_minutes'] as const
@@ -156,7 +156,7 @@ function valuesOf(data: Data, stored?: WorkShift): Row {
 }
 
 /** `standard_hours` and `is_overnight` stay as stored until one of the times changes. */
-function timesOf(data: Data, stored?: WorkShift): Row {
+function timesOf(data: RequestData, stored?: WorkShift): Row {
   const timeOf = (column: 'start_time' | 'end_time', label: string): string => {
     if (stored) return data[column] === undefined ? stored[column] : validateTimeFormat(data[column], label)
     return validateTimeFormat(textOf(data[column]) || DEFAULT_SCHEDULE[column], label)
@@ -176,7 +176,7 @@ function timesOf(data: Data, stored?: WorkShift): Row {
 }
 
 /** If the form sends working days but no weekend, all other days become the weekend. */
-function daysOf(data: Data, stored?: WorkShift): Row {
+function daysOf(data: RequestData, stored?: WorkShift): Row {
   const sentDays = dayList(data.working_days, stored)
   const working = sentDays ?? stored?.working_days_list ?? WORKING_DAYS
   if (working.length === 0) throw new Refusal((stored ? TEXTS.stored : TEXTS.new).idle)

@@ -3,13 +3,13 @@ import { beforeEach, describe, it } from 'node:test'
 import { COMPANY, ctxOf } from '../../../tests/harness.ts'
 import { db } from '../../db/connections.ts'
 import { insertRow } from '../../db/rows.ts'
-import type { Data } from '../requests.ts'
+import type { RequestData } from '../../http/requestFields.ts'
 import { createWorkShift, deleteWorkShift, toggleWorkShiftStatus, updateWorkShift } from './maintenance.ts'
 import { ensureDefaultWorkShift, getWorkShifts } from './shifts.ts'
 
 const ctx = ctxOf()
 let count = 0
-const create = (data: Data = {}) => createWorkShift(ctx, { name: `وردية ${++count}`, ...data })
+const create = (data: RequestData = {}) => createWorkShift(ctx, { name: `وردية ${++count}`, ...data })
 const refused = (work: () => unknown, message: string | RegExp) => assert.throws(work, { message })
 
 beforeEach(() => {
@@ -29,7 +29,7 @@ it('the next code is never below the number of shifts', () => {
 
 describe('shift times', () => {
   it('determine the hours, including those of shifts over midnight', () => {
-    const times: [start: string, end: string, more: Data, overnight: number, hours: number][] = [
+    const times: [start: string, end: string, more: RequestData, overnight: number, hours: number][] = [
       ['', '', {}, 0, 8],
       ['22:00', '06:00', {}, 1, 8],
       ['08:00', ' 17:00 ', {}, 0, 9],
@@ -49,7 +49,7 @@ describe('shift times', () => {
 
   it('recompute hours and overnight flag only if a time changes', () => {
     const { id } = create({ start_time: '22:00', end_time: '06:00', standard_hours: 7.5 })
-    const after = (data: Data) => {
+    const after = (data: RequestData) => {
       const { is_overnight, standard_hours } = updateWorkShift(ctx, id, data)
       return [is_overnight, standard_hours]
     }
@@ -68,7 +68,7 @@ it('the weekend defaults to all days that are not working days', () => {
   assert.deepEqual(shift.working_days_list, ['SUN', 'MON'])
   assert.deepEqual(shift.weekend_days_list, ['TUE', 'WED', 'THU', 'FRI', 'SAT'])
   assert.deepEqual([shift.grace_in_minutes, shift.grace_out_minutes, shift.break_minutes], [12, 15, 0])
-  const daysAfter = (data: Data) => updateWorkShift(ctx, shift.id, data).weekend_days_list
+  const daysAfter = (data: RequestData) => updateWorkShift(ctx, shift.id, data).weekend_days_list
   assert.deepEqual(daysAfter({ working_days: '["SUN","MON","TUE","WED"]' }), ['THU', 'FRI', 'SAT'])
   assert.deepEqual(daysAfter({ weekend_days: [] }), [])
   refused(() => create({ working_days: ['xyz'] }), 'يجب تحديد يوم عمل واحد على الأقل للوردية.')

@@ -1,6 +1,7 @@
 import { numberOrZero } from '../../../core/numbers.ts'
 import { textOf } from '../../../core/text.ts'
 import { Refusal } from '../../http/refusal.ts'
+import type { RequestData } from '../../http/requestFields.ts'
 import { assertRange, type DateRange, overlap } from './ranges.ts'
 import type { PeriodDraft } from './split.ts'
 
@@ -19,7 +20,7 @@ export function readCustomPeriods(year: DateRange, list: readonly unknown[]): Pe
   return periods.map((period, index) => ({ ...period, period_number: index + 1 }))
 }
 
-function readCustomPeriod(year: DateRange, item: Record<string, unknown>, position: number): PeriodDraft {
+function readCustomPeriod(year: DateRange, item: RequestData, position: number): PeriodDraft {
   const period: PeriodDraft = {
     period_number: numberOrZero(item.period_number) || position,
     name: textOf(item.name),

@@ -6,6 +6,7 @@ import { updateRow } from '../../db/rows.ts'
 import { and, type SqlClause } from '../../db/sql.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
+import type { RequestData } from '../../http/requestFields.ts'
 import { type FiscalYear, getFiscalYear } from './context.ts'
 import { assertRange, type NamedRange, overlap, rangeText, sameRange } from './ranges.ts'
 import { approveLostDays } from './reopening.ts'
@@ -63,11 +64,7 @@ export function requireYearOf({ company_id, fiscal_year_id }: AccountingPeriod):
   return year
 }
 
-export function updateAccountingPeriod(
-  ctx: Ctx,
-  periodId: string,
-  data: Record<string, unknown>,
-): AccountingPeriod {
+export function updateAccountingPeriod(ctx: Ctx, periodId: string, data: RequestData): AccountingPeriod {
   const period = requirePeriod(ctx.companyId, periodId)
   const year = requireYearOf(period)
   if (year.is_closed) throw new Refusal('لا يمكن تعديل فترات سنة مالية مغلقة.')

@@ -6,6 +6,7 @@ import { insertRow, updateRow } from '../../db/rows.ts'
 import { and } from '../../db/sql.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
+import type { RequestData } from '../../http/requestFields.ts'
 import {
   buildJournalFyClause,
   type EffectiveYear,
@@ -49,7 +50,7 @@ const CHANGED_YEAR: RangeTexts = {
   order: 'تاريخ بداية السنة المالية يجب أن يسبق تاريخ النهاية.',
 }
 
-export function previewPeriods(data: Record<string, unknown>): PeriodDraft[] {
+export function previewPeriods(data: RequestData): PeriodDraft[] {
   const range = {
     start_date: textOf(data.start_date || data.startDate),
     end_date: textOf(data.end_date || data.endDate),
@@ -72,7 +73,7 @@ export function getFiscalYears(companyId: string): EffectiveYear[] {
   })
 }
 
-export function createFiscalYear(ctx: Ctx, data: Record<string, unknown>): YearWithPeriods {
+export function createFiscalYear(ctx: Ctx, data: RequestData): YearWithPeriods {
   const { companyId } = ctx
   const draft = readYear(data)
   assertYear(draft, NEW_YEAR)
@@ -104,7 +105,7 @@ export function createFiscalYear(ctx: Ctx, data: Record<string, unknown>): YearW
   return yearWithPeriods(companyId, id)
 }
 
-export function updateFiscalYear(ctx: Ctx, yearId: string, data: Record<string, unknown>): YearWithPeriods {
+export function updateFiscalYear(ctx: Ctx, yearId: string, data: RequestData): YearWithPeriods {
   const { companyId } = ctx
   const year = requireFiscalYear(companyId, yearId)
   if (year.is_closed)
@@ -137,7 +138,7 @@ export function updateFiscalYear(ctx: Ctx, yearId: string, data: Record<string, 
 }
 
 /** Reads the year from a request. Missing values come from the stored year. */
-function readYear(data: Record<string, unknown>, stored?: FiscalYear): YearDraft {
+function readYear(data: RequestData, stored?: FiscalYear): YearDraft {
   return {
     name: textOf(data.name || stored?.name),
     start_date: textOf(data.start_date || stored?.start_date),

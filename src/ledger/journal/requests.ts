@@ -1,15 +1,14 @@
 import { numberOrZero, wholeNumber } from '../../../core/numbers.ts'
 import { textOf } from '../../../core/text.ts'
+import type { RequestData } from '../../http/requestFields.ts'
 import { getEffectiveFiscalYear } from '../fiscal/context.ts'
 import type { EntryData } from './entries.ts'
 import type { LedgerFilters } from './generalLedger.ts'
 import type { EntryFilters } from './queries.ts'
 import type { NewLine } from './writer.ts'
 
-type Sent = Readonly<Record<string, unknown>>
-
 /** Reads an entry from a request. Accepts names in snake_case and camelCase. */
-export function sentEntry(body: Sent): EntryData {
+export function sentEntry(body: RequestData): EntryData {
   return {
     date: textOrUndefined(body.date),
     description: typeof body.description === 'string' ? body.description : undefined,
@@ -24,13 +23,13 @@ export function sentEntry(body: Sent): EntryData {
   }
 }
 
-export function asksForPosting(body: Sent): boolean {
+export function asksForPosting(body: RequestData): boolean {
   const flags = [body.auto_post, body.postImmediately, body.post_immediately]
   return flags.some(Boolean) || textOf(body.status).toUpperCase() === 'POSTED'
 }
 
 function sentLine(value: unknown): NewLine {
-  const line: Sent = Object(value)
+  const line: RequestData = Object(value)
   return {
     account_id: textOf(line.account_id),
     debit: numberOrZero(line.debit),
@@ -41,8 +40,12 @@ function sentLine(value: unknown): NewLine {
 }
 
 /** Reads the reason for a reversal, which is a text or an object that can also contain the date. */
-export function sentReason({ reason: sent, date: sentDate }: Sent): { reason?: string; date?: string } {
-  const { reason, date = sentDate }: Sent = sent && typeof sent === 'object' ? { ...sent } : { reason: sent }
+export function sentReason({ reason: sent, date: sentDate }: RequestData): {
+  reason?: string
+  date?: string
+} {
+  const { reason, date = sentDate }: RequestData =
+    sent && typeof sent === 'object' ? { ...sent } : { reason: sent }
   return { reason: textOrUndefined(reason), date: textOrUndefined(date) }
 }
 

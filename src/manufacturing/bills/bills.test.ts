@@ -5,10 +5,10 @@ import { COMPANY, ctxOf, OTHER_COMPANY } from '../../../tests/harness.ts'
 import { db } from '../../db/connections.ts'
 import { insertRow, updateRow } from '../../db/rows.ts'
 import type { Row } from '../../db/sql.ts'
+import type { RequestData } from '../../http/requestFields.ts'
 import { updateBillsUsing } from '../../stock/products/billCosting.ts'
 import { getProduct } from '../../stock/products/products.ts'
 import { writeStockMove } from '../../stock/writer.ts'
-import type { Data } from '../requests.ts'
 import { getBom, getBoms } from './bills.ts'
 import { createBom, deleteBom, toggleBomActive, updateBom } from './maintenance.ts'
 import { calculateRequirements } from './scaling.ts'
@@ -34,7 +34,7 @@ function product(more: Row = {}): string {
 const costCenter = (id: string, more: Row = {}) =>
   insertRow('cost_centers', { id, company_id: COMPANY, code: id, name: id, ...more })
 
-const createBill = (more: Data = {}) => {
+const createBill = (more: RequestData = {}) => {
   const finishedProductId = product({ item_type: 'FINISHED_GOODS', cost_price: 99 })
   return createBom(ctx, {
     name: 'وصفة',
@@ -66,7 +66,7 @@ describe('the standard cost of a bill', () => {
     assert.deepEqual([manufacturingOverheadCost, totalCost, unitCost, warning], [11, 53, 5.3, null])
   })
 
-  const cases: [string, Data, Data][] = [
+  const cases: [string, RequestData, RequestData][] = [
     ['overhead by units produced', { allocation_basis: 'units_produced' }, { manufacturingOverheadCost: 45 }],
     ['overhead by machine hours', { allocation_basis: 'MACHINE_HOURS' }, { manufacturingOverheadCost: 7 }],
     ['an unknown allocation basis', { allocation_basis: 'UNITS' }, { manufacturingOverheadCost: 5 }],
@@ -87,7 +87,7 @@ describe('the standard cost of a bill', () => {
   ]
   for (const [what, bill, expected] of cases)
     it(`computes costs with ${what}`, () => {
-      const cost: Data = calculateBomAuthoritativeCosting(COMPANY, { ...hours, ...rates, ...bill })
+      const cost: RequestData = calculateBomAuthoritativeCosting(COMPANY, { ...hours, ...rates, ...bill })
       assert.deepEqual(Object.fromEntries(Object.keys(expected).map((name) => [name, cost[name]])), expected)
     })
 
@@ -133,7 +133,7 @@ describe('a new bill', () => {
     assert.throws(() => createBill({ code: taken }), /مستخدم بالفعل/)
   })
 
-  const units: [string, Data, Row, string | RegExp][] = [
+  const units: [string, RequestData, Row, string | RegExp][] = [
     ['KG with a leading space', { unit: ' KG' }, { unit: 'kg' }, 'kg'],
     ['pieces in Arabic', { output_unit: 'حبة' }, {}, 'piece'],
     ['no unit', {}, {}, 'piece'],
@@ -174,7 +174,7 @@ describe('a new bill', () => {
   const component = product()
   insertRow('products', { id: 'prd_strange', company_id: OTHER_COMPANY, name: 'x' })
   insertRow('cost_centers', { id: 'cc_strange', company_id: OTHER_COMPANY, code: 'x', name: 'x' })
-  const refused: [string, Data, RegExp][] = [
+  const refused: [string, RequestData, RegExp][] = [
     ['a product', { finishedProductId: '' }, /المنتج التام مطلوب/],
     ['a product of its company', { finishedProductId: 'prd_strange' }, /غير موجود في النظام/],
     ['a name', { name: ' ' }, /اسم شجرة المنتج مطلوب/],
@@ -201,7 +201,7 @@ describe('a new bill', () => {
 
   it('is refused if it contains its own product, directly or through other bills', () => {
     const [a, b] = [product({ name: 'خبز' }), product({ name: 'عجين' })]
-    const createFor = (finishedProductId: string, productId: string, more: Data = {}) =>
+    const createFor = (finishedProductId: string, productId: string, more: RequestData = {}) =>
       createBill({ finishedProductId, items: [{ productId, quantity: 1 }], ...more })
     assert.throws(() => createFor(a, a), /على نفسه/)
     const bill = createFor(b, a, { is_active: false })
@@ -335,7 +335,7 @@ describe('material requirements', () => {
   })
 
   it('use defaults for missing quantities, and accept components without a bill', () => {
-    const ratioOf = (params: Data) => calculateRequirements(COMPANY, params).scale_ratio
+    const ratioOf = (params: RequestData) => calculateRequirements(COMPANY, params).scale_ratio
     assert.deepEqual([ratioOf({ bomId: bill.id }), ratioOf({ bomId: bill.id, plannedQuantity: 0 })], [1, 0.1])
     assert.throws(() => ratioOf({ plannedQuantity: -1 }), /المخططة للإنتاج/)
     assert.throws(() => ratioOf({ bomId: 'x' }), /غير موجودة/)

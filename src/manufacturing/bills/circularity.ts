@@ -2,13 +2,14 @@ import { textOf } from '../../../core/text.ts'
 import { db } from '../../db/connections.ts'
 import { findOwned } from '../../db/owned.ts'
 import { Refusal } from '../../http/refusal.ts'
-import { type Data, readField } from '../requests.ts'
+import type { RequestData } from '../../http/requestFields.ts'
+import { readField } from '../requests.ts'
 
 /** Refuses components that contain the product itself, directly or through their own bills. */
 export function detectCircularBOM(
   companyId: string,
   targetProductId: string,
-  items: readonly Data[],
+  items: readonly RequestData[],
   currentBomId = '',
 ): void {
   if (!targetProductId) return

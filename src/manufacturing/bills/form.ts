@@ -4,19 +4,20 @@ import { normalizeUnit } from '../../../core/units.ts'
 import { db } from '../../db/connections.ts'
 import { findOwned } from '../../db/owned.ts'
 import { Refusal } from '../../http/refusal.ts'
+import type { RequestData } from '../../http/requestFields.ts'
 import type { Product } from '../../stock/products/products.ts'
 import { assertExact } from '../../stock/writer.ts'
 import { namedCostCenter } from '../costCenters.ts'
 import { productsNamed } from '../products.ts'
 import type { Bom, BomItem, ItemCategory, OutputUnit } from '../records.ts'
-import { type Data, linesOf, readField } from '../requests.ts'
+import { linesOf, readField } from '../requests.ts'
 
 const UNIT_NAMES: Readonly<Record<OutputUnit, string>> = { kg: 'كيلوجرام', piece: 'قطعة' }
 
 type ComponentRow = Omit<BomItem, 'id' | 'bom_id'>
 
 /** Reads a bill from a request. Fields missing from the request keep their value from `stored`. */
-export function readBill(companyId: string, data: Data, stored?: Bom) {
+export function readBill(companyId: string, data: RequestData, stored?: Bom) {
   const product = readProduct(companyId, data, stored)
   const name = data.name == null && stored ? stored.name : textOf(data.name)
   if (!name) throw new Refusal('اسم شجرة المنتج مطلوب ولا يمكن تركه فارغاً.')
@@ -50,7 +51,7 @@ export function readBill(companyId: string, data: Data, stored?: Bom) {
   return { header, lines: readComponents(companyId, items) }
 }
 
-function readProduct(companyId: string, data: Data, stored?: Bom): Product {
+function readProduct(companyId: string, data: RequestData, stored?: Bom): Product {
   const named = textOf(readField(data, 'finishedProductId', 'outputProductId')) || stored?.finished_product_id
   if (!named) throw new Refusal('المنتج التام مطلوب لإنشاء شجرة المنتج (BOM).')
   const product = findOwned<Product>('products', companyId, named)
@@ -69,7 +70,7 @@ function readYield(value: unknown): number {
  * Bills count in kilograms or pieces. A unit in the request must match the product's base unit, unless the
  * product also comes in packs.
  */
-function readUnit(data: Data, product: Product, stored?: Bom): OutputUnit {
+function readUnit(data: RequestData, product: Product, stored?: Bom): OutputUnit {
   const ofProduct = unitOf(product.unit)
   const unitSent = textOf(readField(data, 'outputUnit', 'yieldUnit', 'unit'))
   if (!unitSent) return stored ? stored.output_unit || 'kg' : (ofProduct ?? 'kg')
@@ -88,20 +89,20 @@ function unitOf(unit: unknown): OutputUnit | undefined {
   return key in UNIT_NAMES ? (key as OutputUnit) : undefined
 }
 
-function readCostCenter(companyId: string, data: Data, stored?: Bom): string | null {
+function readCostCenter(companyId: string, data: RequestData, stored?: Bom): string | null {
   const named = readField(data, 'costCenterId')
   return named === undefined
     ? (stored?.cost_center_id ?? null)
     : (namedCostCenter(companyId, named)?.id ?? null)
 }
 
-const storedItems = (bomId: string): Data[] =>
+const storedItems = (bomId: string): RequestData[] =>
   db.all('SELECT * FROM bom_items WHERE bom_id = ? ORDER BY rowid', bomId)
 
-const productNamed = (item: Data): string =>
+const productNamed = (item: RequestData): string =>
   textOf(readField(item, 'rawMaterialId')) || textOf(readField(item, 'productId'))
 
-function readComponents(companyId: string, items: readonly Data[]): ComponentRow[] {
+function readComponents(companyId: string, items: readonly RequestData[]): ComponentRow[] {
   const products = productsNamed(companyId, items.map(productNamed))
   return items.map((item) => {
     const named = productNamed(item)
@@ -112,7 +113,7 @@ function readComponents(companyId: string, items: readonly Data[]): ComponentRow
   })
 }
 
-function readComponent(item: Data, { id, name, unit, cost_price }: Product): ComponentRow {
+function readComponent(item: RequestData, { id, name, unit, cost_price }: Product): ComponentRow {
   const quantity = readNumber(item.quantity)
   if (!(quantity > 0)) throw new Refusal(`كمية المكون "${name}" يجب أن تكون رقماً أكبر من الصفر.`)
   assertExact(quantity, cost_price)

@@ -9,10 +9,10 @@ import { insertRow, updateRow } from '../../db/rows.ts'
 import { isReferenced } from '../../db/schema.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
+import type { RequestData } from '../../http/requestFields.ts'
 import { logInventoryAudit } from '../../stock/inventoryAudit.ts'
 import { recordEvent } from '../audit.ts'
 import { type Bom, newRecordId } from '../records.ts'
-import type { Data } from '../requests.ts'
 import { type BomLine, type BomView, getBom } from './bills.ts'
 import { detectCircularBOM } from './circularity.ts'
 import { type BomCostSyncResult, MISSING_BILL, syncBomCostToProduct, syncNewestBill } from './costSync.ts'
@@ -26,7 +26,7 @@ export type WrittenBom = BomView & { costSync: BomCostSyncResult | null }
 
 type Lines = ReturnType<typeof readBill>['lines']
 
-export function createBom(ctx: Ctx, data: Data): WrittenBom {
+export function createBom(ctx: Ctx, data: RequestData): WrittenBom {
   const { companyId } = ctx
   const { header, lines } = readBill(companyId, data)
   const { finished_product_id: finishedProductId, name, version } = header
@@ -48,7 +48,7 @@ export function createBom(ctx: Ctx, data: Data): WrittenBom {
 }
 
 /** Replaces all components. Other fields missing from the request stay. */
-export function updateBom(ctx: Ctx, id: string, data: Data): WrittenBom {
+export function updateBom(ctx: Ctx, id: string, data: RequestData): WrittenBom {
   const { companyId } = ctx
   const stored = approvedBill(ctx, 'UPDATE_BOM', id)
   const { header, lines } = readBill(companyId, data, stored)

@@ -1,10 +1,11 @@
 import { numberOrZero } from '../../../core/numbers.ts'
 import { textOf } from '../../../core/text.ts'
 import { Refusal } from '../../http/refusal.ts'
+import type { RequestData } from '../../http/requestFields.ts'
 import { getEffectiveFiscalYear } from '../../ledger/fiscal/context.ts'
 import { withCostsOfYear } from '../../stock/yearCosts.ts'
 import { productsNamed } from '../products.ts'
-import { type Data, linesOf, readField } from '../requests.ts'
+import { linesOf, readField } from '../requests.ts'
 import { stockOf } from '../stock.ts'
 import { type BomView, getBom } from './bills.ts'
 import { MISSING_BILL } from './costSync.ts'
@@ -28,7 +29,7 @@ export type BomScalingResult = ReturnType<typeof calculateRequirements>
  * Computes the materials and costs of a planned quantity, for a stored bill or for components sent with the
  * request. Nothing is rounded.
  */
-export function calculateRequirements(companyId: string, params: Data) {
+export function calculateRequirements(companyId: string, params: RequestData) {
   const bill = findRequestedBill(companyId, textOf(readField(params, 'bomId')))
   const output_unit = bill?.output_unit ?? (textOf(readField(params, 'outputUnit', 'unit')) || 'kg')
   const planned_quantity = quantityOf(
@@ -106,7 +107,7 @@ const componentOfBill = (line: BomView['items'][number]): BatchComponent => ({
 })
 
 /** Components that are not products of the company keep the data sent with them. */
-function componentsOfRequest(companyId: string, lines: readonly Data[]): BatchComponent[] {
+function componentsOfRequest(companyId: string, lines: readonly RequestData[]): BatchComponent[] {
   const named = lines.map((line) => textOf(readField(line, 'rawMaterialId', 'productId')))
   const found = withCostsOfYear(getEffectiveFiscalYear(companyId), [
     ...productsNamed(companyId, named).values(),

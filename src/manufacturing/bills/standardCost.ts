@@ -4,10 +4,11 @@ import { db } from '../../db/connections.ts'
 import { findOwned } from '../../db/owned.ts'
 import { inList } from '../../db/sql.ts'
 import { Refusal } from '../../http/refusal.ts'
+import type { RequestData } from '../../http/requestFields.ts'
 import type { Product } from '../../stock/products/products.ts'
 import { COST_IN_YEAR, type CostYear } from '../../stock/yearCosts.ts'
 import type { Bom, CostCenter } from '../records.ts'
-import { type Data, readField } from '../requests.ts'
+import { readField } from '../requests.ts'
 
 /** The fields of a bill that its cost depends on. A bill that is still being typed has only some of them. */
 export interface CostedBill {
@@ -32,7 +33,7 @@ export interface CostedBill {
   other_cost?: unknown
   /** Sale value of a batch's scrap. */
   recoverable_scrap?: unknown
-  items?: readonly Data[]
+  items?: readonly RequestData[]
 }
 
 export interface CostedComponent {
@@ -209,7 +210,7 @@ function withRates(companyId: string, bill: CostedBill): CostedBill {
 }
 
 /** Type and cost missing from the item are taken from its product. */
-function givenComponent(companyId: string, item: Data): CostedComponent {
+function givenComponent(companyId: string, item: RequestData): CostedComponent {
   const sentCost = readNumber(item.material_cost_price ?? item.standard_cost ?? undefined)
   const type = textOf(item.material_item_type) || textOf(item.item_type)
   const productId = textOf(readField(item, 'rawMaterialId')) || textOf(readField(item, 'productId'))

@@ -2,8 +2,9 @@ import { numberOrZero, round } from '../../../core/numbers.ts'
 import { textOf } from '../../../core/text.ts'
 import { db } from '../../db/connections.ts'
 import { findOwned } from '../../db/owned.ts'
+import type { RequestData } from '../../http/requestFields.ts'
 import type { Product } from '../../stock/products/products.ts'
-import { type Data, readField, TOLERANCE } from '../requests.ts'
+import { readField, TOLERANCE } from '../requests.ts'
 
 export interface ReturnValuation {
   unitCost: number
@@ -23,7 +24,7 @@ export interface ReturnValuation {
  * Unit cost of returned goods: the cost of the stock move, production issue or purchase that the request
  * names, otherwise the product's current cost.
  */
-export function determineReturnOrReversalValuation(companyId: string, params: Data): ReturnValuation {
+export function determineReturnOrReversalValuation(companyId: string, params: RequestData): ReturnValuation {
   const field = (name: string) => textOf(readField(params, name))
   const type = field('referenceType')
   const referenceId = field('referenceId')

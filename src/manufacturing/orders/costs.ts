@@ -5,6 +5,7 @@ import { findOwned } from '../../db/owned.ts'
 import { insertRow } from '../../db/rows.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
+import type { RequestData } from '../../http/requestFields.ts'
 import { assertExact, existingUserId } from '../../stock/writer.ts'
 import { namedCostCenter } from '../costCenters.ts'
 import {
@@ -13,7 +14,7 @@ import {
   newRecordId,
   type ProductionCostAllocation,
 } from '../records.ts'
-import { type Data, readField, readOptionalAmount } from '../requests.ts'
+import { readField, readOptionalAmount } from '../requests.ts'
 import type { WipEvent } from './entries.ts'
 import { type Movement, postOrderMovement } from './movement.ts'
 import { addToOrder, type OrderFigure, type ProductionOrderDetails } from './orders.ts'
@@ -118,8 +119,11 @@ const CONVERSION: Movement<Hours, object> = {
 }
 
 /** Adds labour and machine hours to an order, at the rates of a cost centre. */
-export const recordDirectLaborAndOverhead = (ctx: Ctx, orderId: string, data: Data): ProductionOrderDetails =>
-  postOrderMovement(ctx, orderId, CONVERSION, data)
+export const recordDirectLaborAndOverhead = (
+  ctx: Ctx,
+  orderId: string,
+  data: RequestData,
+): ProductionOrderDetails => postOrderMovement(ctx, orderId, CONVERSION, data)
 
 interface AllocationKind {
   event: WipEvent
@@ -182,8 +186,11 @@ const ALLOCATION: Movement<NewAllocation, object> = {
 export const recordProductionCostAllocation = (
   ctx: Ctx,
   orderId: string,
-  data: Data,
+  data: RequestData,
 ): ProductionOrderDetails => postOrderMovement(ctx, orderId, ALLOCATION, data)
 
-export const recordPackagingCost = (ctx: Ctx, orderId: string, data: Data = {}): ProductionOrderDetails =>
-  recordProductionCostAllocation(ctx, orderId, { ...data, costType: 'PACKAGING' })
+export const recordPackagingCost = (
+  ctx: Ctx,
+  orderId: string,
+  data: RequestData = {},
+): ProductionOrderDetails => recordProductionCostAllocation(ctx, orderId, { ...data, costType: 'PACKAGING' })

@@ -3,6 +3,7 @@ import { db } from '../../db/connections.ts'
 import { insertRow, updateRow } from '../../db/rows.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
+import type { RequestData } from '../../http/requestFields.ts'
 import { nearestDayInYears } from '../../ledger/fiscal/missingYear.ts'
 import { recomputeCost } from '../../stock/cost.ts'
 import { movedBy } from '../../stock/products/goods.ts'
@@ -10,7 +11,7 @@ import { existingUserId } from '../../stock/writer.ts'
 import { recordEvent } from '../audit.ts'
 import { calculateProductionOrderCosting, type ProductionOrderCosting } from '../costing/orderCosting.ts'
 import { newRecordId, type ProductionCostAllocation } from '../records.ts'
-import { type Data, readTextField, TOLERANCE } from '../requests.ts'
+import { readTextField, TOLERANCE } from '../requests.ts'
 import { AUTOMATIC_ID_PREFIX, variancesOf } from './costSync.ts'
 import { storedLine } from './lines.ts'
 import { hasReturnsOrScrap, netWithoutScrap } from './materials.ts'
@@ -70,7 +71,7 @@ const CANCELLATION: Movement<string, string> = {
 }
 
 /** Cancels an order that has produced nothing. Unused materials go back to their warehouses. */
-export function cancelProductionOrder(ctx: Ctx, orderId: string, data: Data): ProductionOrderDetails {
+export function cancelProductionOrder(ctx: Ctx, orderId: string, data: RequestData): ProductionOrderDetails {
   const order = requireProductionOrder(ctx.companyId, orderId)
   return order.status === 'CANCELLED' ? order : postOrderMovement(ctx, orderId, CANCELLATION, data)
 }
@@ -163,5 +164,8 @@ export function closeWith(ctx: Ctx, orderId: string, date: string): void {
  * Closes an order whose production has ended: records its variances and expenses what is left in work in
  * progress.
  */
-export const closeProductionOrder = (ctx: Ctx, orderId: string, data: Data = {}): ProductionOrderDetails =>
-  postOrderMovement(ctx, orderId, CLOSING, data)
+export const closeProductionOrder = (
+  ctx: Ctx,
+  orderId: string,
+  data: RequestData = {},
+): ProductionOrderDetails => postOrderMovement(ctx, orderId, CLOSING, data)

@@ -3,14 +3,15 @@ import { requireOwned } from '../../db/owned.ts'
 import { insertRow, updateRow } from '../../db/rows.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
+import type { RequestData } from '../../http/requestFields.ts'
 import type { ProductLot } from '../../stock/lots/lots.ts'
 import { existingUserId } from '../../stock/writer.ts'
 import { newRecordId, type QcStatus } from '../records.ts'
-import { type Data, readOptionalAmount, readTextField } from '../requests.ts'
+import { readOptionalAmount, readTextField } from '../requests.ts'
 import { getProductionOrder, type ProductionOrderDetails, requireProductionOrder } from './orders.ts'
 
 /** Records a quality inspection. Its result becomes the order's `qc_status`. */
-export function recordQcInspection(ctx: Ctx, orderId: string, data: Data): ProductionOrderDetails {
+export function recordQcInspection(ctx: Ctx, orderId: string, data: RequestData): ProductionOrderDetails {
   const { companyId } = ctx
   const order = getProductionOrder(companyId, orderId)
   if (!order) throw new Refusal('أمر التصنيع غير موجود.')

@@ -7,6 +7,7 @@ import { requireOwned } from '../../db/owned.ts'
 import { insertRow, updateRow } from '../../db/rows.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
+import type { RequestData } from '../../http/requestFields.ts'
 import { availableOn } from '../../stock/days.ts'
 import { quantityLeaving } from '../../stock/lastPack.ts'
 import { shortage } from '../../stock/leftBehind.ts'
@@ -18,14 +19,7 @@ import { writeStockMove } from '../../stock/writer.ts'
 import { withCostOnDay } from '../../stock/yearCosts.ts'
 import { productsNamed } from '../products.ts'
 import { newRecordId, type ProductionOrder } from '../records.ts'
-import {
-  type Data,
-  linesOf,
-  quantityText,
-  readOptionalAmount,
-  readTextField,
-  TOLERANCE,
-} from '../requests.ts'
+import { linesOf, quantityText, readOptionalAmount, readTextField, TOLERANCE } from '../requests.ts'
 import { changeLine, storedLine } from './lines.ts'
 import { takeFromLot } from './lots.ts'
 import { type Movement, postOrderMovement } from './movement.ts'
@@ -91,10 +85,13 @@ const ISSUE: Movement<Issue, { totalIssuedCost: number; itemsCount: number }> = 
 }
 
 /** Issues materials to an order: the listed items, or everything that it still lacks. */
-export const issueMaterialsToProduction = (ctx: Ctx, orderId: string, data: Data): ProductionOrderDetails =>
-  postOrderMovement(ctx, orderId, ISSUE, data)
+export const issueMaterialsToProduction = (
+  ctx: Ctx,
+  orderId: string,
+  data: RequestData,
+): ProductionOrderDetails => postOrderMovement(ctx, orderId, ISSUE, data)
 
-function readItems(order: ProductionOrderDetails, data: Data): Issue['items'] {
+function readItems(order: ProductionOrderDetails, data: RequestData): Issue['items'] {
   const lines = linesOf(data.items)
   const wanted = lines.length > 0 ? lines.map(wantedItem) : missingItems(order)
   const products = productsNamed(
@@ -112,7 +109,7 @@ function readItems(order: ProductionOrderDetails, data: Data): Issue['items'] {
   return items
 }
 
-function wantedItem(line: Data) {
+function wantedItem(line: RequestData) {
   const quantity = readNumber(line.quantity)
   if (!(quantity >= 0)) throw new Refusal('كميات المواد المطلوب صرفها يجب أن تكون أرقاماً موجبة.')
   return {

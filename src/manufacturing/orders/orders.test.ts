@@ -9,6 +9,7 @@ import { settings } from '../../company/settings.ts'
 import { db } from '../../db/connections.ts'
 import { insertRow, updateRow } from '../../db/rows.ts'
 import { Refusal } from '../../http/refusal.ts'
+import type { RequestData } from '../../http/requestFields.ts'
 import { setProductCost } from '../../stock/cost.ts'
 import { createLot, getLot } from '../../stock/lots/lots.ts'
 import { getSerials } from '../../stock/lots/serials.ts'
@@ -16,7 +17,6 @@ import { createStockMove } from '../../stock/moves/recording.ts'
 import { getProduct } from '../../stock/products/products.ts'
 import { availableStock } from '../../stock/reading.ts'
 import { createBom, updateBom } from '../bills/maintenance.ts'
-import type { Data } from '../requests.ts'
 import { recordDirectLaborAndOverhead, recordPackagingCost, recordProductionCostAllocation } from './costs.ts'
 import { cancelProductionOrder, closeProductionOrder } from './ending.ts'
 import { recordQcInspection } from './inspection.ts'
@@ -45,10 +45,10 @@ const refuses = (work: () => unknown, message: string | RegExp) =>
   })
 
 /** Creates a released order for bread. Each loaf takes 0.5 kg of flour at 2 and a bag at 0.5. */
-const releasedOrder = (quantity = 100, more: Data = {}) =>
+const releasedOrder = (quantity = 100, more: RequestData = {}) =>
   releaseProductionOrder(ctx, addOrder(bread, quantity, more).id)
-const issue = (id: string, data: Data = {}) => issueMaterialsToProduction(ctx, id, data)
-const issueFlour = (id: string, quantity: number, more: Data = {}) =>
+const issue = (id: string, data: RequestData = {}) => issueMaterialsToProduction(ctx, id, data)
+const issueFlour = (id: string, quantity: number, more: RequestData = {}) =>
   issue(id, { items: [{ productId: FLOUR, quantity, ...more }] })
 const lineOf = ({ materialIssues }: ProductionOrderDetails, productId = FLOUR) =>
   materialIssues.find(({ product_id }) => product_id === productId)
@@ -78,7 +78,7 @@ const allowNegativeStock = (allowed: boolean) =>
   settings.write(COMPANY, 'allow_negative_stock', String(allowed), 'inventory')
 
 describe('planning an order', () => {
-  const plans: [string, Data, Partial<ProductionOrderDetails>][] = [
+  const plans: [string, RequestData, Partial<ProductionOrderDetails>][] = [
     ['in pieces', { quantity: 30 }, { target_quantity: 30, pack_quantity: 2.5, production_unit: 'piece' }],
     [
       'in packs',
@@ -95,7 +95,7 @@ describe('planning an order', () => {
   for (const [how, { quantity, ...data }, expected] of plans)
     it(how, () => assert.partialDeepStrictEqual(addOrder(bread, quantity as number, data), expected))
 
-  const refused: [string, Data, string][] = [
+  const refused: [string, RequestData, string][] = [
     [
       'an empty target quantity, even if another field has one',
       { targetQuantity: '', quantity: 5 },
@@ -167,7 +167,7 @@ describe('the status of an order', () => {
       /\(prd_bag\|?.*المتاح: \d+، المطلوب: 2500|prd_flour.*المطلوب: 2500/,
     )
     const server = await startServer()
-    const change = (body: Data) => server.api('PUT', `tenant/production-orders/${id}/status`, body)
+    const change = (body: RequestData) => server.api('PUT', `tenant/production-orders/${id}/status`, body)
     assert.equal((await change({ status: 'RELEASED', allowShortage: false })).status, 400)
     for (const name of ['allowShortage', 'ignore_shortage']) {
       assert.equal((await change({ status: 'RELEASED', [name]: true })).status, 200)
@@ -386,7 +386,7 @@ describe('receiving finished goods', () => {
 })
 
 describe('returning materials', () => {
-  const giveBack = (id: string, data: Data) =>
+  const giveBack = (id: string, data: RequestData) =>
     returnMaterialsFromProduction(ctx, id, { productId: FLOUR, ...data })
 
   it('uses the unit cost of the issue, and excludes scrapped materials', () => {
@@ -424,7 +424,7 @@ describe('returning materials', () => {
       "SELECT id, move_number FROM stock_moves WHERE reference_id = ? AND type = 'OUT' ORDER BY rowid",
       id,
     )
-    const reverse = (data: Data) => reverseMaterialIssue(ctx, id, { productId: FLOUR, ...data })
+    const reverse = (data: RequestData) => reverseMaterialIssue(ctx, id, { productId: FLOUR, ...data })
     assert.equal(
       lineOf(reverse({ reason: `بدلاً من ${oldest?.move_number} لأمر الإنتاج` }))?.issued_quantity,
       10,
@@ -442,7 +442,7 @@ describe('returning materials', () => {
       items: [{ productId: FLOUR, quantity: 6 }],
       date: '2026-03-12',
     })
-    const reverse = (data: Data) => reverseMaterialIssue(ctx, id, { productId: FLOUR, ...data })
+    const reverse = (data: RequestData) => reverseMaterialIssue(ctx, id, { productId: FLOUR, ...data })
     refuses(() => reverse({ date: '2026-03-11' }), 'لا يمكن أن يسبق تاريخ الصرف (2026-03-12)')
     assert.equal(lineOf(reverse({}))?.issued_quantity, 0)
     const reversal = db.get(
@@ -481,7 +481,7 @@ describe('other costs of an order', () => {
 
   it('adds allocated costs to work in progress, and expenses scrap', () => {
     const { id } = releasedOrder()
-    const load = (data: Data) => recordProductionCostAllocation(ctx, id, data)
+    const load = (data: RequestData) => recordProductionCostAllocation(ctx, id, data)
     assert.equal(load({ costType: ' labor ', quantity: 2, rate: 7.5 }).wip_cost, 15)
     refuses(() => load({ costType: 'LABOR' }), 'مبلغ التكلفة المحملة')
     refuses(() => load({ costType: 'LABOR', quantity: '6223001234567', amount: 5 }), 'أكبر من أن يحفظها')
@@ -544,7 +544,7 @@ describe('other costs of an order', () => {
 
 it('a changed bill applies to drafts, but not to orders already released', () => {
   const own = addBill({ laborCost: 0, overheadCost: 0, items: [{ rawMaterialId: FLOUR, quantity: 5 }] })
-  const change = (more: Data) =>
+  const change = (more: RequestData) =>
     updateBom(ctx, own, {
       name: 'خبز',
       finishedProductId: BREAD,

@@ -10,6 +10,7 @@ import { insertRow, updateRow } from '../../db/rows.ts'
 import type { Ctx } from '../../http/context.ts'
 import { businessDate } from '../../http/dates.ts'
 import { Refusal } from '../../http/refusal.ts'
+import type { RequestData } from '../../http/requestFields.ts'
 import { defaultWarehouse } from '../../ledger/chart/linked.ts'
 import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
 import { logInventoryAudit } from '../../stock/inventoryAudit.ts'
@@ -19,7 +20,7 @@ import { recordEvent } from '../audit.ts'
 import { type BomView, getBom } from '../bills/bills.ts'
 import { requireCostingInput } from '../costing/inputs.ts'
 import { newRecordId } from '../records.ts'
-import { type Data, readField, readTextField } from '../requests.ts'
+import { readField, readTextField } from '../requests.ts'
 import { plannedCost } from './materials.ts'
 import { type ProductionOrderDetails, requireProductionOrder } from './orders.ts'
 import { type OrderUnit, orderUnit } from './units.ts'
@@ -27,7 +28,7 @@ import { type OrderUnit, orderUnit } from './units.ts'
 const QUANTITY_NAMES = ['targetQuantity', 'plannedQuantity', 'quantity']
 
 /** Creates a draft order from a bill. It affects neither stock nor ledger. */
-export function createProductionOrder(ctx: Ctx, params: Data): ProductionOrderDetails {
+export function createProductionOrder(ctx: Ctx, params: RequestData): ProductionOrderDetails {
   const { companyId } = ctx
   const startDate = sentStartDate(params) ?? nowUtc().slice(0, 10)
   assertOpenFor(ctx, 'PRODUCTION_PLAN', startDate)
@@ -72,7 +73,7 @@ export function createProductionOrder(ctx: Ctx, params: Data): ProductionOrderDe
  * Changes a draft. Fields missing from the request stay, but materials and costs are planned again from the
  * bill.
  */
-export function updateProductionOrder(ctx: Ctx, id: string, data: Data): ProductionOrderDetails {
+export function updateProductionOrder(ctx: Ctx, id: string, data: RequestData): ProductionOrderDetails {
   const { companyId } = ctx
   const order = requireProductionOrder(companyId, id)
   if (order.status !== 'DRAFT') {
@@ -107,7 +108,7 @@ export function updateProductionOrder(ctx: Ctx, id: string, data: Data): Product
 }
 
 /** The bill named in the request, or the newest active bill of the named product. */
-function billFor(companyId: string, params: Data): BomView | undefined {
+function billFor(companyId: string, params: RequestData): BomView | undefined {
   const bomId = readTextField(params, 'bomId', 'recipeId')
   if (bomId) return getBom(companyId, bomId)
   const newest = db.get<{ id: string }>(
@@ -128,13 +129,13 @@ function quantityOf(value: unknown): number {
   throw new Refusal('الكمية المستهدفة للإنتاج يجب أن تكون رقماً أكبر من الصفر.')
 }
 
-const sentStartDate = (data: Data) =>
+const sentStartDate = (data: RequestData) =>
   businessDate(readTextField(data, 'startDate', 'productionDate', 'orderDate'))
-const sentEndDate = (data: Data) =>
+const sentEndDate = (data: RequestData) =>
   businessDate(readTextField(data, 'endDate', 'plannedCompletionDate', 'dueDate'))
 
 /** The id of the warehouse named in the request, or undefined. */
-function warehouseNamed(companyId: string, data: Data, ...names: string[]): string | undefined {
+function warehouseNamed(companyId: string, data: RequestData, ...names: string[]): string | undefined {
   const id = readTextField(data, ...names)
   return id
     ? requireOwned<{ id: string }>('warehouses', companyId, id, 'المستودع المحدد غير موجود.').id

@@ -6,19 +6,13 @@ import { requireOwned } from '../../db/owned.ts'
 import { insertRow, updateRow } from '../../db/rows.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
+import type { RequestData } from '../../http/requestFields.ts'
 import { createLot } from '../../stock/lots/lots.ts'
 import { registerSerial } from '../../stock/lots/serials.ts'
 import type { Warehouse } from '../../stock/warehouses/warehouses.ts'
 import { existingUserId, type WrittenStockMove, writeStockMove } from '../../stock/writer.ts'
 import { type FinishedGoodsReceipt, newRecordId, type ProductionOrderStatus } from '../records.ts'
-import {
-  type Data,
-  quantityText,
-  readField,
-  readOptionalAmount,
-  readTextField,
-  TOLERANCE,
-} from '../requests.ts'
+import { quantityText, readField, readOptionalAmount, readTextField, TOLERANCE } from '../requests.ts'
 import { ensureAutomaticCostAllocations } from './costSync.ts'
 import { closeWith } from './ending.ts'
 import { costUsedFor, remainingInProduction } from './materials.ts'
@@ -31,7 +25,7 @@ interface Receipt {
   rejected: number
   warehouseId: string
   isFinal: boolean
-  data: Data
+  data: RequestData
 }
 
 interface Received {
@@ -93,11 +87,11 @@ const RECEIPT: Movement<Receipt, Received> = {
 }
 
 /** Receives finished goods into stock, at their share of the order's cost so far. */
-export const receiveFinishedGoods = (ctx: Ctx, orderId: string, data: Data): ProductionOrderDetails =>
+export const receiveFinishedGoods = (ctx: Ctx, orderId: string, data: RequestData): ProductionOrderDetails =>
   postOrderMovement(ctx, orderId, RECEIPT, data)
 
 /** Refuses more than the issued materials are enough for. */
-function readQuantity(order: ProductionOrderDetails, data: Data): number {
+function readQuantity(order: ProductionOrderDetails, data: RequestData): number {
   const { materialIssues, has_issued_materials, wip_cost, produced_quantity, max_authorized_produced } = order
   const hasStarted = materialIssues.length > 0 ? has_issued_materials : wip_cost > TOLERANCE
   if (!hasStarted) throw new Refusal(NOTHING_ISSUED)

@@ -4,6 +4,7 @@ import { updateRow } from '../../db/rows.ts'
 import { isReferenced } from '../../db/schema.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
+import type { RequestData } from '../../http/requestFields.ts'
 import { cancellationDay, type UndoneDocument } from '../../ledger/fiscal/cancellationDay.ts'
 import { availableOn, positionOfReversal } from '../../stock/days.ts'
 import { shortage } from '../../stock/leftBehind.ts'
@@ -12,7 +13,7 @@ import type { Serial } from '../../stock/lots/serials.ts'
 import { changeLotQuantity } from '../../stock/lots/shares.ts'
 import { writeStockMove } from '../../stock/writer.ts'
 import type { FinishedGoodsReceipt } from '../records.ts'
-import { type Data, quantityText, readOptionalAmount, readTextField, TOLERANCE } from '../requests.ts'
+import { quantityText, readOptionalAmount, readTextField, TOLERANCE } from '../requests.ts'
 import { eventsOf, replayEvents } from './materialHistory.ts'
 import { type Movement, postOrderMovement } from './movement.ts'
 import type { ProductionOrderDetails } from './orders.ts'
@@ -94,11 +95,14 @@ const REVERSAL: Movement<WrongReceipt, object> = {
  * Reverses a wrong receipt: its goods leave stock, and their cost returns to work in progress. If fewer
  * pieces were ready, these are received instead, because they may already be sold.
  */
-export const reverseFinishedGoodsReceipt = (ctx: Ctx, orderId: string, data: Data): ProductionOrderDetails =>
-  postOrderMovement(ctx, orderId, REVERSAL, data)
+export const reverseFinishedGoodsReceipt = (
+  ctx: Ctx,
+  orderId: string,
+  data: RequestData,
+): ProductionOrderDetails => postOrderMovement(ctx, orderId, REVERSAL, data)
 
 /** Only the latest receipt can be reversed, because each takes its cost from what earlier ones left. */
-function latestReceipt({ receipts }: ProductionOrderDetails, data: Data): FinishedGoodsReceipt {
+function latestReceipt({ receipts }: ProductionOrderDetails, data: RequestData): FinishedGoodsReceipt {
   const [latest] = receipts
   const id = readTextField(data, 'receiptId')
   if (!latest) throw new Refusal('لا يوجد استلام لمنتج تام على هذا الأمر لعكسه.')

@@ -1,11 +1,12 @@
 import { numberOrZero } from '../../../core/numbers.ts'
 import { findOwned } from '../../db/owned.ts'
 import { Refusal } from '../../http/refusal.ts'
+import type { RequestData } from '../../http/requestFields.ts'
 import type { Warehouse } from '../../stock/warehouses/warehouses.ts'
 import { getBom } from '../bills/bills.ts'
 import { billComponents, loadOrderCostingInputs } from '../costing/inputs.ts'
 import { type PlannedMaterial, planByBill } from '../costing/plan.ts'
-import { type Data, readField, readTextField } from '../requests.ts'
+import { readField, readTextField } from '../requests.ts'
 import { stockOf } from '../stock.ts'
 import { availabilityOf, availableOf } from './materials.ts'
 
@@ -16,7 +17,7 @@ export type MaterialRequirements = ReturnType<typeof calculateMaterialRequiremen
  * company. Stock is the larger of today's and that on the start date, because production may be entered late,
  * after a stock count or in a new year.
  */
-export function calculateMaterialRequirements(companyId: string, params: Data) {
+export function calculateMaterialRequirements(companyId: string, params: RequestData) {
   const orderId = readTextField(params, 'orderId')
   const { order, plan } = loadOrderCostingInputs(companyId, [orderId]).get(orderId) ?? {}
   const bomId = order?.bom_id ?? readTextField(params, 'bomId')

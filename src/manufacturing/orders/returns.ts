@@ -4,6 +4,7 @@ import { requireOwned } from '../../db/owned.ts'
 import { insertRow } from '../../db/rows.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
+import type { RequestData } from '../../http/requestFields.ts'
 import { movedBy } from '../../stock/products/goods.ts'
 import type { Product } from '../../stock/products/products.ts'
 import { causeOf, rememberStockBefore } from '../../stock/settlement.ts'
@@ -12,14 +13,7 @@ import { existingUserId, writeStockMove } from '../../stock/writer.ts'
 import { determineReturnOrReversalValuation } from '../costing/returnValuation.ts'
 import { productsNamed } from '../products.ts'
 import { newRecordId, type ProductionMaterialLine, type ProductionOrder } from '../records.ts'
-import {
-  type Data,
-  linesOf,
-  quantityText,
-  readOptionalAmount,
-  readTextField,
-  TOLERANCE,
-} from '../requests.ts'
+import { linesOf, quantityText, readOptionalAmount, readTextField, TOLERANCE } from '../requests.ts'
 import { changeLine, storedLine } from './lines.ts'
 import { giveBackToLot, lotsOfReturn } from './lots.ts'
 import { remainingInProduction } from './materials.ts'
@@ -68,13 +62,13 @@ const RETURN: Movement<Return, { totalReturnedCost: number; itemsCount: number }
 export const returnMaterialsFromProduction = (
   ctx: Ctx,
   orderId: string,
-  data: Data,
+  data: RequestData,
 ): ProductionOrderDetails => postOrderMovement(ctx, orderId, RETURN, data)
 
-function readItems(companyId: string, data: Data): Item[] {
+function readItems(companyId: string, data: RequestData): Item[] {
   const lines = linesOf(data.items)
   const wanted = (lines.length > 0 ? lines : [data]).filter(({ quantity }) => numberOrZero(quantity) > 0)
-  const nameOf = (line: Data) => readTextField(line, 'productId', 'rawMaterialId')
+  const nameOf = (line: RequestData) => readTextField(line, 'productId', 'rawMaterialId')
   if (wanted.length === 0 || (lines.length === 0 && !nameOf(data)))
     throw new Refusal('لا توجد مواد أو كميات محددة للإرجاع للمستودع.')
   const products = productsNamed(companyId, wanted.map(nameOf))

@@ -4,9 +4,10 @@ import { inList } from '../../db/sql.ts'
 import { MOVE_DATE } from '../../db/stockDays.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
+import type { RequestData } from '../../http/requestFields.ts'
 import { writeStockMove } from '../../stock/writer.ts'
 import type { ProductionMaterialLine, ProductionOrder } from '../records.ts'
-import { type Data, quantityText, readTextField, TOLERANCE } from '../requests.ts'
+import { quantityText, readTextField, TOLERANCE } from '../requests.ts'
 import { changeLine, storedLine } from './lines.ts'
 import { giveBackToLot } from './lots.ts'
 import { remainingInProduction } from './materials.ts'
@@ -143,11 +144,11 @@ export function takeIssueBack(
 }
 
 /** Reverses a wrong issue with an opposite move. The issue itself stays recorded. */
-export const reverseMaterialIssue = (ctx: Ctx, orderId: string, data: Data): ProductionOrderDetails =>
+export const reverseMaterialIssue = (ctx: Ctx, orderId: string, data: RequestData): ProductionOrderDetails =>
   postOrderMovement(ctx, orderId, REVERSAL, data)
 
 /** The move named in the request, or the product's latest issue that was not reversed. */
-function namedMove(order: ProductionOrder, data: Data): IssueMove {
+function namedMove(order: ProductionOrder, data: RequestData): IssueMove {
   const moveId = readTextField(data, 'stockMoveId', 'moveId')
   const productId = readTextField(data, 'productId')
   const moves = issueMoves(order.company_id, [order.id])

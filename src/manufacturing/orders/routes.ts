@@ -3,12 +3,13 @@ import type { PermissionKey } from '../../db/permissionCatalogue.ts'
 import type { Ctx } from '../../http/context.ts'
 import { endpoint } from '../../http/endpoint.ts'
 import { can } from '../../http/guards.ts'
+import type { RequestData } from '../../http/requestFields.ts'
 import { type Route, row } from '../../http/routes.ts'
 import { cancellationDayRow } from '../../ledger/fiscal/cancellationDay.ts'
 import { inActiveYear } from '../../ledger/fiscal/context.ts'
 import { allocationsOf } from '../costing/inputs.ts'
 import { MISSING_ORDER } from '../frame.ts'
-import { type Data, readTextField } from '../requests.ts'
+import { readTextField } from '../requests.ts'
 import { recordDirectLaborAndOverhead, recordProductionCostAllocation } from './costs.ts'
 import { cancelProductionOrder, closeProductionOrder } from './ending.ts'
 import { recordQcInspection } from './inspection.ts'
@@ -26,7 +27,7 @@ import { canChangeStatus, updateProductionOrderStatus } from './status.ts'
 
 const viewOrders = can('manufacturing.order.view')
 
-type Act = (ctx: Ctx, id: string, data: Data) => ProductionOrderDetails
+type Act = (ctx: Ctx, id: string, data: RequestData) => ProductionOrderDetails
 
 /** A route for an action on one order. */
 const actionRow = (

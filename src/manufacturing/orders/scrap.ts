@@ -3,17 +3,11 @@ import { db } from '../../db/connections.ts'
 import { insertRow } from '../../db/rows.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
+import type { RequestData } from '../../http/requestFields.ts'
 import { causeOf, rememberStockBefore } from '../../stock/settlement.ts'
 import { existingUserId } from '../../stock/writer.ts'
 import { newRecordId, type ProductionMaterialLine } from '../records.ts'
-import {
-  type Data,
-  quantityText,
-  readField,
-  readOptionalAmount,
-  readTextField,
-  TOLERANCE,
-} from '../requests.ts'
+import { quantityText, readField, readOptionalAmount, readTextField, TOLERANCE } from '../requests.ts'
 import { storedLine } from './lines.ts'
 import { netWithoutScrap } from './materials.ts'
 import { type Movement, postOrderMovement } from './movement.ts'
@@ -88,7 +82,7 @@ const SCRAP: Movement<Scrap, object> = {
  * Records material lost in production. Stock does not change, because the material left it when it was
  * issued.
  */
-export const recordScrapAndLoss = (ctx: Ctx, orderId: string, data: Data): ProductionOrderDetails =>
+export const recordScrapAndLoss = (ctx: Ctx, orderId: string, data: RequestData): ProductionOrderDetails =>
   postOrderMovement(ctx, orderId, SCRAP, data)
 
 function scrappedLine(
@@ -106,7 +100,7 @@ function scrappedLine(
 }
 
 /** `isRecoverable` decides if it is sent, otherwise a value above 0 or the wording of reason and notes. */
-function recoverableValue(data: Data, cost: number): number | undefined {
+function recoverableValue(data: RequestData, cost: number): number | undefined {
   const flag = readField(data, 'isRecoverable')
   const value = readOptionalAmount(data, 'recoverableValue') ?? 0
   const isRecoverable =

@@ -4,7 +4,8 @@ import { updateRow } from '../../db/rows.ts'
 import type { Ctx } from '../../http/context.ts'
 import { type Guard, requirePermission } from '../../http/guards.ts'
 import { Refusal } from '../../http/refusal.ts'
-import { type Data, readField } from '../requests.ts'
+import type { RequestData } from '../../http/requestFields.ts'
+import { readField } from '../requests.ts'
 import { cancelProductionOrder } from './ending.ts'
 import { completeProductionOrder, releaseProductionOrder, startProductionOrder } from './lifecycle.ts'
 import { type ProductionOrderDetails, requireProductionOrder } from './orders.ts'
@@ -12,7 +13,7 @@ import { type ProductionOrderDetails, requireProductionOrder } from './orders.ts
 interface Change {
   /** The right that the change's own route requires. */
   permission: PermissionKey
-  run(ctx: Ctx, id: string, details: Data): ProductionOrderDetails
+  run(ctx: Ctx, id: string, details: RequestData): ProductionOrderDetails
 }
 
 const CHANGES: ReadonlyMap<string, Change> = new Map([
@@ -37,7 +38,7 @@ export function updateProductionOrderStatus(
   ctx: Ctx,
   id: string,
   target: unknown,
-  details: Data = {},
+  details: RequestData = {},
 ): ProductionOrderDetails {
   const order = requireProductionOrder(ctx.companyId, id)
   const wanted = textOf(target)
@@ -50,7 +51,7 @@ export function updateProductionOrderStatus(
   return change.run(ctx, id, details)
 }
 
-function release(ctx: Ctx, id: string, details: Data): ProductionOrderDetails {
+function release(ctx: Ctx, id: string, details: RequestData): ProductionOrderDetails {
   const allowShortage = ['allowShortage', 'ignoreShortage'].some((name) => readField(details, name) === true)
   return releaseProductionOrder(ctx, id, { allowShortage })
 }

@@ -4,7 +4,7 @@ import { assertBooksAgree } from '../../../tests/books.ts'
 import { CLERK, COMPANY, ctxOf, OTHER_ADMIN } from '../../../tests/harness.ts'
 import { db } from '../../db/connections.ts'
 import { insertRow } from '../../db/rows.ts'
-import type { Data } from '../../hr/requests.ts'
+import type { RequestData } from '../../http/requestFields.ts'
 import { getAccountByCode } from '../../ledger/chart/accounts.ts'
 import { seedDefaultAccounts } from '../../ledger/chart/template.ts'
 import { createFiscalYear } from '../../ledger/fiscal/years.ts'
@@ -35,7 +35,7 @@ beforeEach(() => {
 })
 
 /** Requests 1000 in four instalments, the first of which is due on 1 April. */
-const request = (data: Data = {}) =>
+const request = (data: RequestData = {}) =>
   createEmployeeAdvance(ctx, {
     employee_id: 'mona',
     principal_amount: 1000,
@@ -45,9 +45,9 @@ const request = (data: Data = {}) =>
     ...data,
   })
 
-const lend = (data: Data = {}) => disburseEmployeeAdvance(ctx, request(data).id, data)
+const lend = (data: RequestData = {}) => disburseEmployeeAdvance(ctx, request(data).id, data)
 
-const repay = (id: string, data: Data = {}) => recordAdvanceRepayment(ctx, id, data)
+const repay = (id: string, data: RequestData = {}) => recordAdvanceRepayment(ctx, id, data)
 
 /** Remaining amount and status of each instalment. */
 const plan = ({ installments }: EmployeeAdvance) =>
@@ -93,7 +93,7 @@ describe('a repayment schedule', () => {
 
 describe('an advance', () => {
   it('is refused for inactive employees and invalid terms', () => {
-    const refusals: [Data, string | RegExp][] = [
+    const refusals: [RequestData, string | RegExp][] = [
       [{ request_date: '2025-12-31', employee_id: '' }, 'يرجى اختيار الموظف لطلب السلفة.'],
       [{ employee_id: 'x' }, 'الموظف المحدد غير موجود.'],
       [{ principal_amount: 0 }, 'مبلغ السلفة يجب أن يكون أكبر من الصفر.'],
@@ -117,7 +117,7 @@ describe('an advance', () => {
       ['ADV-0001', '235001', 'PENDING', 1000, 250],
     )
     db.run("UPDATE employee_advances SET code = 'ADV-0007'")
-    const cases: [Data, type: string, count: number, deducts: number][] = [
+    const cases: [RequestData, type: string, count: number, deducts: number][] = [
       [{ installments_count: 'x', advance_type: 'GIFT' }, 'SALARY_ADVANCE', 1, 1],
       [{ installments_count: 0, auto_deduct_payroll: false }, 'SALARY_ADVANCE', 1, 0],
       [{ installments_count: 60, auto_deduct_from_payroll: 'no' }, 'SALARY_ADVANCE', 60, 1],
@@ -168,7 +168,7 @@ describe('an advance', () => {
 
   it('is disbursed only in an open fiscal year and from a valid account', () => {
     const { id } = request()
-    const refusals: [Data, string | RegExp][] = [
+    const refusals: [RequestData, string | RegExp][] = [
       [{ disbursed_amount: -1 }, 'مبلغ صرف السلفة يجب أن يكون أكبر من الصفر.'],
       [{ disbursed_amount: 'ثمانمئة' }, /^قيمة الحقل \(المبلغ المصروف\) غير صحيحة/],
       [{ treasury_account_id: '121' }, /^لا يمكن الصرف من حساب رئيسي/],
@@ -228,7 +228,7 @@ describe('a repayment', () => {
   it('is refused for an invalid amount or instalment', () => {
     const { id, ...advance } = lend()
     repay(id, { installment_number: 1 })
-    const refusals: [Data, string][] = [
+    const refusals: [RequestData, string][] = [
       [{ installment_number: 9 }, 'القسط المحدد غير موجود في جدول السلفة.'],
       [{ installment_number: 'x' }, 'القسط المحدد غير موجود في جدول السلفة.'],
       [{ installment_id: 'x' }, 'القسط المحدد غير موجود في جدول السلفة.'],
@@ -264,12 +264,12 @@ describe('a repayment', () => {
 })
 
 describe('an instalment', () => {
-  const override = (advance: EmployeeAdvance, number: number, data: Data) =>
+  const override = (advance: EmployeeAdvance, number: number, data: RequestData) =>
     overrideAdvanceInstallment(ctx, installmentId(advance, number), { reason: 'ظرف', ...data })
 
   it('can move to another month, where it waits for a review', () => {
     const advance = lend()
-    const cases: [Data, ...(string | number)[]][] = [
+    const cases: [RequestData, ...(string | number)[]][] = [
       [{ payroll_month: 8 }, 8, 2026, '2026-04-01', 'DEFERRED'],
       [{ payroll_month: 4, payroll_year: '2027' }, 4, 2027, '2027-04-01', 'DEFERRED'],
       [{ due_date: '2026-06-15', status: 'SCHEDULED' }, 6, 2026, '2026-06-15', 'SCHEDULED'],
@@ -279,7 +279,7 @@ describe('an instalment', () => {
       const [moved] = override(advance, 1, data).installments
       assert.deepEqual([moved?.payroll_month, moved?.payroll_year, moved?.due_date, moved?.status], expected)
     }
-    const refusals: [Data, string | RegExp][] = [
+    const refusals: [RequestData, string | RegExp][] = [
       [{ reason: ' ' }, 'يرجى إدخال سبب تعديل / تأجيل القسط لتوثيقه في سجل المراجعة.'],
       [{ payroll_month: 13 }, 'قيمة الحقل (شهر الراتب) غير صحيحة: 13'],
       [{ due_date: '15/06/2026' }, /^التاريخ/],

@@ -1,8 +1,8 @@
 import { storedNow } from '../../../core/dates.ts'
 import { updateRow } from '../../db/rows.ts'
-import type { Data } from '../../hr/requests.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
+import type { RequestData } from '../../http/requestFields.ts'
 import { _logCompensationAudit } from '../auditLog.ts'
 import { calendarDate, text } from '../fields.ts'
 import { actorName, hrOperation } from '../operation.ts'
@@ -14,7 +14,7 @@ import { disburseEmployeeAdvance } from './disbursement.ts'
  * Approves an advance and, if the form says so, pays it out. If the payment is refused, the advance stays
  * approved.
  */
-export function approveEmployeeAdvance(ctx: Ctx, id: string, data: Data): EmployeeAdvance {
+export function approveEmployeeAdvance(ctx: Ctx, id: string, data: RequestData): EmployeeAdvance {
   const approved = hrOperation(ctx, { operation: 'approveEmployeeAdvance' }, () => {
     const advance = pendingAdvance(ctx.companyId, id, 'اعتماد')
     const transaction_date = calendarDate(data, 'approval_date')
@@ -42,7 +42,7 @@ export function approveEmployeeAdvance(ctx: Ctx, id: string, data: Data): Employ
   return data.auto_disburse ? disburseEmployeeAdvance(ctx, id, data) : approved
 }
 
-export function rejectEmployeeAdvance(ctx: Ctx, id: string, data: Data): EmployeeAdvance {
+export function rejectEmployeeAdvance(ctx: Ctx, id: string, data: RequestData): EmployeeAdvance {
   return hrOperation(ctx, { operation: 'rejectEmployeeAdvance' }, () => {
     pendingAdvance(ctx.companyId, id, 'رفض')
     updateRow('employee_advances', id, {

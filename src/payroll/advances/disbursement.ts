@@ -1,9 +1,9 @@
 import { storedNow } from '../../../core/dates.ts'
 import { bookDecimals } from '../../company/localization.ts'
 import { updateRow } from '../../db/rows.ts'
-import type { Data } from '../../hr/requests.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
+import type { RequestData } from '../../http/requestFields.ts'
 import type { Account } from '../../ledger/chart/accounts.ts'
 import { ensureEmployeeAccount } from '../../ledger/chart/linked.ts'
 import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
@@ -18,7 +18,7 @@ import { recordAdvanceTransaction, reschedule } from './book.ts'
 import { splitAmount } from './schedule.ts'
 
 /** Pays an advance out and posts it to the ledger. This also approves an advance that is still pending. */
-export function disburseEmployeeAdvance(ctx: Ctx, id: string, data: Data): EmployeeAdvance {
+export function disburseEmployeeAdvance(ctx: Ctx, id: string, data: RequestData): EmployeeAdvance {
   return hrOperation(ctx, { operation: 'disburseEmployeeAdvance' }, () => {
     const payout = checkedPayout(ctx, id, data)
     const { advance, paid, date, treasury, notes } = payout
@@ -72,7 +72,7 @@ interface Payout {
   notes: string
 }
 
-function checkedPayout(ctx: Ctx, id: string, data: Data): Payout {
+function checkedPayout(ctx: Ctx, id: string, data: RequestData): Payout {
   const { companyId } = ctx
   const date = calendarDate(data, 'disbursement_date') ?? ctx.clientLocalDate
   assertOpenFor(ctx, 'ADVANCE_DISBURSEMENT', date)

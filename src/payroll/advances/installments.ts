@@ -4,9 +4,9 @@ import { round } from '../../../core/numbers.ts'
 import { bookDecimals } from '../../company/localization.ts'
 import { findOwned, requireOwned } from '../../db/owned.ts'
 import { updateRow } from '../../db/rows.ts'
-import type { Data } from '../../hr/requests.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
+import type { RequestData } from '../../http/requestFields.ts'
 import { _logCompensationAudit } from '../auditLog.ts'
 import { findWord } from '../components/kinds.ts'
 import { amount, calendarDate, payrollMonth, payrollYear, text } from '../fields.ts'
@@ -29,7 +29,7 @@ const WAITING_STATUSES = ['SCHEDULED', 'DEFERRED', 'PENDING_PAYROLL_REVIEW'] as 
 /**
  * Moves an instalment to another month or changes its amount. Other instalments make up for the difference.
  */
-export function overrideAdvanceInstallment(ctx: Ctx, id: string, data: Data): EmployeeAdvance {
+export function overrideAdvanceInstallment(ctx: Ctx, id: string, data: RequestData): EmployeeAdvance {
   const approval = { action: 'OVERRIDE_ADVANCE_INSTALLMENT', entityType: 'AdvanceInstallment', entityId: id }
   return hrOperation(ctx, { operation: 'overrideAdvanceInstallment', approval }, () => {
     const { companyId } = ctx
@@ -78,7 +78,11 @@ export function overrideAdvanceInstallment(ctx: Ctx, id: string, data: Data): Em
 }
 
 /** Includes an instalment in the next payroll run or leaves it out. */
-export function reviewAdvanceInstallmentForPayroll(ctx: Ctx, id: string, data: Data): AdvanceInstallment {
+export function reviewAdvanceInstallmentForPayroll(
+  ctx: Ctx,
+  id: string,
+  data: RequestData,
+): AdvanceInstallment {
   return hrOperation(ctx, { operation: 'reviewAdvanceInstallmentForPayroll' }, () => {
     const { status, employee_id } = openInstallment(ctx.companyId, id, {
       missing: 'القسط غير موجود.',
@@ -122,7 +126,7 @@ const requireInstallment = (companyId: string, id: string): AdvanceInstallment =
   requireOwned('employee_advance_installments', companyId, id, 'القسط غير موجود.')
 
 /** Amount, due date and status of an instalment after the changes in a form. */
-function planOf(stored: AdvanceInstallment, data: Data) {
+function planOf(stored: AdvanceInstallment, data: RequestData) {
   const scheduled_amount =
     amount(data, 'scheduled_amount', bookDecimals(stored.company_id)) ?? stored.scheduled_amount
   if (scheduled_amount < stored.paid_amount)

@@ -2,9 +2,9 @@ import { readNumber, round } from '../../../core/numbers.ts'
 import { bookDecimals } from '../../company/localization.ts'
 import { db } from '../../db/connections.ts'
 import { requireOwned } from '../../db/owned.ts'
-import type { Data } from '../../hr/requests.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
+import type { RequestData } from '../../http/requestFields.ts'
 import { _logCompensationAudit } from '../auditLog.ts'
 import { amount, calendarDate, text } from '../fields.ts'
 import { hrOperation } from '../operation.ts'
@@ -23,7 +23,7 @@ import {
 } from './book.ts'
 
 /** Records a repayment. Cash that the employee pays in is posted by a separate voucher. */
-export function recordAdvanceRepayment(ctx: Ctx, advanceId: string, data: Data): EmployeeAdvance {
+export function recordAdvanceRepayment(ctx: Ctx, advanceId: string, data: RequestData): EmployeeAdvance {
   return hrOperation(ctx, { operation: 'recordAdvanceRepayment' }, () => {
     repayAdvance(ctx, advanceId, data)
     return requireAdvance(ctx.companyId, advanceId)
@@ -34,7 +34,7 @@ export function recordAdvanceRepayment(ctx: Ctx, advanceId: string, data: Data):
  * `recordAdvanceRepayment` without a check of rights, for operations that have their own, such as posting a
  * payroll run.
  */
-export function repayAdvance(ctx: Ctx, advanceId: string, data: Data): void {
+export function repayAdvance(ctx: Ctx, advanceId: string, data: RequestData): void {
   const { companyId } = ctx
   const advance = requireOwned<AdvanceRow>('employee_advances', companyId, advanceId, MISSING_ADVANCE)
   assertOwing(advance)
@@ -79,7 +79,7 @@ interface Payment {
   payrollRecordId: string | undefined
 }
 
-function checkedPayment(advance: AdvanceRow, data: Data, decimals: number): Payment {
+function checkedPayment(advance: AdvanceRow, data: RequestData, decimals: number): Payment {
   const installments = installmentsOf(advance.id)
   const named = namedInstallment(installments, data)
   const open = installments.filter((one) => !isClosed(one) && one.remaining_amount > 0)
@@ -137,7 +137,7 @@ function assertOwing({ code, status }: AdvanceRow): void {
 /** The instalment that the form names, or undefined if it names none. */
 function namedInstallment(
   installments: readonly AdvanceInstallment[],
-  data: Data,
+  data: RequestData,
 ): AdvanceInstallment | undefined {
   const id = text(data, 'installment_id')
   if (!id && !data.installment_number) return undefined

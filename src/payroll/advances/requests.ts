@@ -3,9 +3,9 @@ import { flag, optionalText } from '../../../core/text.ts'
 import { auditBy } from '../../audit/recorder.ts'
 import { bookDecimals } from '../../company/localization.ts'
 import { insertWithNewId, nextCode } from '../../hr/codes.ts'
-import type { Data } from '../../hr/requests.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
+import type { RequestData } from '../../http/requestFields.ts'
 import { ensureEmployeeAccount } from '../../ledger/chart/linked.ts'
 import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
 import { _logCompensationAudit } from '../auditLog.ts'
@@ -20,7 +20,7 @@ import { buildAdvanceInstallmentSchedule, MAX_INSTALLMENTS } from './schedule.ts
 const TYPES = ['SALARY_ADVANCE', 'EMPLOYEE_LOAN', 'CUSTODY_ADVANCE']
 
 /** Creates a request for an advance, with its schedule of instalments. */
-export function createEmployeeAdvance(ctx: Ctx, data: Data): EmployeeAdvance {
+export function createEmployeeAdvance(ctx: Ctx, data: RequestData): EmployeeAdvance {
   return hrOperation(ctx, { operation: 'createEmployeeAdvance' }, () => {
     const { companyId } = ctx
     const request_date = calendarDate(data, 'request_date') ?? ctx.clientLocalDate
@@ -87,7 +87,7 @@ function requireBorrower(companyId: string, id: string) {
   })
 }
 
-function planOf(companyId: string, data: Data, requestDate: string) {
+function planOf(companyId: string, data: RequestData, requestDate: string) {
   const decimals = bookDecimals(companyId)
   const principalAmount = amount(data, 'principal_amount', decimals) ?? 0
   if (principalAmount <= 0) throw new Refusal('مبلغ السلفة يجب أن يكون أكبر من الصفر.')

@@ -4,9 +4,9 @@ import { textOf } from '../../../core/text.ts'
 import { bookDecimals } from '../../company/localization.ts'
 import { db } from '../../db/connections.ts'
 import { updateRow } from '../../db/rows.ts'
-import type { Data } from '../../hr/requests.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
+import type { RequestData } from '../../http/requestFields.ts'
 import { cancellationDay } from '../../ledger/fiscal/cancellationDay.ts'
 import type { JournalEntry } from '../../ledger/journal/writer.ts'
 import { _logCompensationAudit } from '../auditLog.ts'
@@ -17,7 +17,7 @@ import { type EmployeeAdvance, requireAdvance } from './advances.ts'
 import { closeInstallments, recordAdvanceTransaction } from './book.ts'
 
 /** Reverses an advance in any status. If it was paid out, the payment is reversed in the ledger as well. */
-export function reverseEmployeeAdvance(ctx: Ctx, id: string, data: Data): EmployeeAdvance {
+export function reverseEmployeeAdvance(ctx: Ctx, id: string, data: RequestData): EmployeeAdvance {
   const approval = { action: 'REVERSE_EMPLOYEE_ADVANCE', entityType: 'EmployeeAdvance', entityId: id }
   return hrOperation(ctx, { operation: 'reverseEmployeeAdvance', approval }, () => {
     const { companyId } = ctx

@@ -3,7 +3,7 @@ import { beforeEach, describe, it } from 'node:test'
 import { COMPANY, ctxOf, OTHER_ADMIN } from '../../../tests/harness.ts'
 import { db } from '../../db/connections.ts'
 import { insertRow } from '../../db/rows.ts'
-import type { Data } from '../../hr/requests.ts'
+import type { RequestData } from '../../http/requestFields.ts'
 import { seedDefaultAccounts } from '../../ledger/chart/template.ts'
 import { getCompensationAuditLogs } from '../auditLog.ts'
 import { getSalaryComponents } from '../components/components.ts'
@@ -34,12 +34,12 @@ const componentId = (code: string) => getSalaryComponents(ctx, {}).find((one) =>
 
 const march = { payroll_month: 3, payroll_year: '2026' }
 
-const assign = (code: string, data: Data = {}) =>
+const assign = (code: string, data: RequestData = {}) =>
   assignEmployeeSalaryComponent(ctx, { employee_id: 'mona', component_id: componentId(code), ...data })
 
 describe('an assigned salary component', () => {
   it('is calculated from the salary by its method, and keeps its units', () => {
-    const cases: [code: string, data: Data, amount: number, units: number][] = [
+    const cases: [code: string, data: RequestData, amount: number, units: number][] = [
       ['CMP-003', {}, 0, 1],
       ['CMP-005', { units_count: 10, ...march }, 375, 10],
       ['CMP-004', { value: '300.126', ...march }, 300.13, 1],
@@ -103,7 +103,8 @@ describe('an assigned salary component', () => {
 
   it('changes only with a reason, and follows the salary unless an amount is set', () => {
     const { id } = assign('CMP-005', { units_count: 10, ...march })
-    const override = (data: Data) => overrideEmployeeSalaryComponent(ctx, id, { reason: 'قرار', ...data })
+    const override = (data: RequestData) =>
+      overrideEmployeeSalaryComponent(ctx, id, { reason: 'قرار', ...data })
     refused(() => override({ reason: '' }), /^يرجى إدخال سبب الاستثناء \/ التعديل/)
     assert.equal(override({ calculated_amount: 500 }).calculated_amount, 500)
     db.run("UPDATE employees SET basic_salary = 12000 WHERE id = 'mona'")

@@ -7,9 +7,9 @@ import { db } from '../../db/connections.ts'
 import { findOwned } from '../../db/owned.ts'
 import { insertRow, updateRow } from '../../db/rows.ts'
 import type { SqlClause } from '../../db/sql.ts'
-import type { Data } from '../../hr/requests.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
+import type { RequestData } from '../../http/requestFields.ts'
 import { _logCompensationAudit } from '../auditLog.ts'
 import {
   ensureDefaultSalaryComponents,
@@ -25,7 +25,7 @@ import { assertEligible } from './eligibility.ts'
 import { amountOf, changedTerms, changesPay, termsOf } from './terms.ts'
 
 /** Assigns a component to an employee. Terms missing from the form are those of the component. */
-export function assignEmployeeSalaryComponent(ctx: Ctx, data: Data): Assignment {
+export function assignEmployeeSalaryComponent(ctx: Ctx, data: RequestData): Assignment {
   return hrOperation(ctx, { operation: 'assignEmployeeSalaryComponent' }, () => {
     const { companyId, user } = ctx
     ensureDefaultSalaryComponents(companyId)
@@ -77,7 +77,7 @@ export function assignEmployeeSalaryComponent(ctx: Ctx, data: Data): Assignment 
 }
 
 /** Changes an assignment as an exception, which is recorded with its reason. */
-export function overrideEmployeeSalaryComponent(ctx: Ctx, id: string, data: Data): Assignment {
+export function overrideEmployeeSalaryComponent(ctx: Ctx, id: string, data: RequestData): Assignment {
   const approval = approvalOf('OVERRIDE_EMPLOYEE_SALARY_COMPONENT', id)
   return hrOperation(ctx, { operation: 'overrideEmployeeSalaryComponent', approval }, () => {
     const { companyId, user } = ctx
@@ -119,7 +119,7 @@ export function overrideEmployeeSalaryComponent(ctx: Ctx, id: string, data: Data
 }
 
 /** Ends an assignment for good. It stays as history. */
-export function deactivateEmployeeSalaryComponent(ctx: Ctx, id: string, data: Data): Assignment {
+export function deactivateEmployeeSalaryComponent(ctx: Ctx, id: string, data: RequestData): Assignment {
   const approval = approvalOf('DEACTIVATE_EMPLOYEE_SALARY_COMPONENT', id)
   return hrOperation(ctx, { operation: 'deactivateEmployeeSalaryComponent', approval }, () => {
     const { companyId } = ctx
@@ -147,7 +147,7 @@ export function deactivateEmployeeSalaryComponent(ctx: Ctx, id: string, data: Da
  */
 function startAfterPosted(
   stored: Assignment,
-  data: Data,
+  data: RequestData,
   { isOther, end }: { isOther: boolean; end: string | null },
 ): { effective_from?: string } {
   const { company_id, employee_id, frequency, effective_from, effective_to } = stored
@@ -267,7 +267,7 @@ function assertMonthNotPosted(companyId: string, row: AssignmentKey, { employee,
 }
 
 /** Whether the assignment is an exception to the rules of its component, with the reason. */
-function exceptionOf({ user }: Ctx, data: Data) {
+function exceptionOf({ user }: Ctx, data: RequestData) {
   const override_reason = textOf(data.override_reason) || null
   if (!data.is_overridden) return { is_overridden: 0, override_reason }
   if (!override_reason)

@@ -1,7 +1,7 @@
 import { optionalText, textOf } from '../../../core/text.ts'
 import { bookDecimals } from '../../company/localization.ts'
-import type { Data } from '../../hr/requests.ts'
 import { Refusal } from '../../http/refusal.ts'
+import type { RequestData } from '../../http/requestFields.ts'
 import type { SalaryComponent } from '../components/components.ts'
 import { CALCULATION_METHODS, FREQUENCIES } from '../components/kinds.ts'
 import { calculateComponentMonetaryAmount } from '../engine.ts'
@@ -32,7 +32,7 @@ type Terms = Pick<
 >
 
 /** The terms of a new assignment. Terms missing from the form are those of the component. */
-export function termsOf(data: Data, component: SalaryComponent, today: string): Terms {
+export function termsOf(data: RequestData, component: SalaryComponent, today: string): Terms {
   const terms: Terms = {
     calculation_method:
       choice(data, 'calculation_method', CALCULATION_METHODS) ?? component.calculation_method,
@@ -69,7 +69,7 @@ function assertPayable(
  * The terms after the changes in a form. An amount entered by hand stays fixed until the method, the value or
  * the number of units changes.
  */
-export function changedTerms(stored: Assignment, data: Data) {
+export function changedTerms(stored: Assignment, data: RequestData) {
   const date = (name: 'effective_from' | 'effective_to') =>
     data[name] === undefined ? stored[name] : (calendarDate(data, name) ?? null)
   const terms = {
@@ -95,7 +95,7 @@ export function changedTerms(stored: Assignment, data: Data) {
 }
 
 /** Whether a form changes the amount paid, and not only its dates. */
-export const changesPay = (data: Data): boolean =>
+export const changesPay = (data: RequestData): boolean =>
   text(data, 'calculation_method', 'value', 'units_count', 'calculated_amount', 'override_amount') !== ''
 
 function assertInOrder({

@@ -3,7 +3,7 @@ import { beforeEach, describe, it } from 'node:test'
 import { CLERK, COMPANY, ctxOf, OTHER_ADMIN, OTHER_COMPANY } from '../../../tests/harness.ts'
 import { db } from '../../db/connections.ts'
 import { insertRow } from '../../db/rows.ts'
-import type { Data } from '../../hr/requests.ts'
+import type { RequestData } from '../../http/requestFields.ts'
 import { seedDefaultAccounts } from '../../ledger/chart/template.ts'
 import { _logCompensationAudit, getCompensationAuditLogs } from '../auditLog.ts'
 import { getSalaryComponent, getSalaryComponents } from './components.ts'
@@ -72,7 +72,7 @@ describe('salary components', () => {
   })
 
   it('take defaults from their type for missing or invalid values', () => {
-    const cases: [Data, ...(string | number)[]][] = [
+    const cases: [RequestData, ...(string | number)[]][] = [
       [{ component_type: 'GIFT', sort_order: 0 }, 'ALLOWANCE', 'EARNING', 0, 0, 20],
       [{ component_type: 'BONUS', default_value: -5 }, 'BONUS', 'EARNING', 1, 0, 20],
       [{ component_type: 'DEDUCTION', nature: 'EARNING' }, 'DEDUCTION', 'EARNING', 0, 0, 20],
@@ -96,7 +96,7 @@ describe('salary components', () => {
   })
 
   it('are refused with invalid values', () => {
-    const refusals: [Data, string | RegExp][] = [
+    const refusals: [RequestData, string | RegExp][] = [
       [{ name: ' ' }, 'يرجى إدخال اسم مكون الراتب / البدل / الاستقطاع.'],
       [{ component_type: 'STATUTORY_DEDUCTION', default_value: 2 }, /يجب توثيق السياسة المعتمدة/],
       [{ effective_from: '2026-03-02', effective_to: '2026-03-01' }, /^تاريخ نهاية السريان/],

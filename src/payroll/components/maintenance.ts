@@ -4,9 +4,9 @@ import { auditBy } from '../../audit/recorder.ts'
 import { db } from '../../db/connections.ts'
 import { updateRow } from '../../db/rows.ts'
 import { insertWithNewId, isCodeTaken, nextCode } from '../../hr/codes.ts'
-import type { Data } from '../../hr/requests.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
+import type { RequestData } from '../../http/requestFields.ts'
 import { _logCompensationAudit } from '../auditLog.ts'
 import { sent, text } from '../fields.ts'
 import { hrOperation } from '../operation.ts'
@@ -19,7 +19,7 @@ import {
 import { changedSettings, newSettings } from './settings.ts'
 
 /** Creates a component. Settings that are missing or unknown get the defaults of an allowance. */
-export function createSalaryComponent(ctx: Ctx, data: Data): SalaryComponent {
+export function createSalaryComponent(ctx: Ctx, data: RequestData): SalaryComponent {
   return hrOperation(ctx, { operation: 'createSalaryComponent' }, () => {
     const { companyId } = ctx
     ensureDefaultSalaryComponents(companyId)
@@ -62,7 +62,7 @@ export function createSalaryComponent(ctx: Ctx, data: Data): SalaryComponent {
   })
 }
 
-export function updateSalaryComponent(ctx: Ctx, id: string, data: Data): SalaryComponent {
+export function updateSalaryComponent(ctx: Ctx, id: string, data: RequestData): SalaryComponent {
   const approval = approvalOf('UPDATE_SALARY_COMPONENT', id)
   return hrOperation(ctx, { operation: 'updateSalaryComponent', approval }, () => {
     const { companyId } = ctx

@@ -2,8 +2,8 @@ import { wholeNumber } from '../../../core/numbers.ts'
 import { flag, textOf } from '../../../core/text.ts'
 import { bookDecimals } from '../../company/localization.ts'
 import { requireOwned } from '../../db/owned.ts'
-import type { Data } from '../../hr/requests.ts'
 import { Refusal } from '../../http/refusal.ts'
+import type { RequestData } from '../../http/requestFields.ts'
 import type { Account } from '../../ledger/chart/accounts.ts'
 import { calendarDate, choice, positiveAmount, sent, text } from '../fields.ts'
 import { _resolveDefaultSalaryAccounts } from '../ledger.ts'
@@ -19,7 +19,7 @@ import {
 } from './kinds.ts'
 
 /** The settings of a new component. Values that are missing or unknown get the defaults of an allowance. */
-export function newSettings(companyId: string, data: Data): ComponentSettings {
+export function newSettings(companyId: string, data: RequestData): ComponentSettings {
   const component_type = findWord(COMPONENT_TYPES, data.component_type) ?? 'ALLOWANCE'
   const kind = COMPONENT_KINDS[component_type]
   const accounts = _resolveDefaultSalaryAccounts(companyId)
@@ -64,7 +64,7 @@ const MISSING_ACCOUNT = {
 export function changedSettings(
   companyId: string,
   current: ComponentSettings,
-  form: Data,
+  form: RequestData,
 ): ComponentSettings {
   const data = {
     ...form,

@@ -3,9 +3,9 @@ import { bookDecimals } from '../../company/localization.ts'
 import { newRowId } from '../../db/codes.ts'
 import { findOwned, requireOwned } from '../../db/owned.ts'
 import { insertRow, updateRow } from '../../db/rows.ts'
-import type { Data } from '../../hr/requests.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
+import type { RequestData } from '../../http/requestFields.ts'
 import { _logCompensationAudit } from '../auditLog.ts'
 import { amount, text } from '../fields.ts'
 import { dueInstallments } from '../inputs.ts'
@@ -22,7 +22,7 @@ import {
 } from './runs.ts'
 
 /** Adjusts the pay of one employee in a run that is still open. The reason is stored. */
-export function adjustPayrollRecord(ctx: Ctx, id: string, data: Data): PayrollRunDetail {
+export function adjustPayrollRecord(ctx: Ctx, id: string, data: RequestData): PayrollRunDetail {
   const approval = { action: 'ADJUST_PAYROLL_RECORD', entityType: 'PayrollRecord', entityId: id }
   return hrOperation(ctx, { operation: 'adjustPayrollRecord', approval }, () => {
     const missing = 'سجل راتب الموظف غير موجود.'
@@ -61,7 +61,7 @@ function adjustmentOf(
   ctx: Ctx,
   run: PayrollRun,
   record: PayrollRecord,
-  data: Data,
+  data: RequestData,
   decimals: number,
 ): PayrollAdjustment {
   const adjustment_type = text(data, 'adjustment_type').toUpperCase() || 'ALLOWANCE'

@@ -3,9 +3,9 @@ import { bookDecimals } from '../../company/localization.ts'
 import { newRowId } from '../../db/codes.ts'
 import { db } from '../../db/connections.ts'
 import { insertRow, updateRow } from '../../db/rows.ts'
-import type { Data } from '../../hr/requests.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
+import type { RequestData } from '../../http/requestFields.ts'
 import { ensureEmployeeAccount } from '../../ledger/chart/linked.ts'
 import { _logCompensationAudit } from '../auditLog.ts'
 import { ensureDefaultSalaryComponents } from '../components/components.ts'
@@ -27,7 +27,7 @@ import {
 import { paidInOtherRuns, unexpectedPayNotes } from './unexpectedPay.ts'
 
 /** Calculates the pay of all employees in a run. Earlier adjustments are deleted. */
-export function calculatePayrollRun(ctx: Ctx, id: string, data: Data = {}): PayrollRunDetail {
+export function calculatePayrollRun(ctx: Ctx, id: string, data: RequestData = {}): PayrollRunDetail {
   return hrOperation(ctx, { operation: 'createPayrollRun' }, () => {
     const run = requireRun(ctx.companyId, id)
     assertOpen(run)
@@ -42,7 +42,7 @@ export function calculatePayrollRun(ctx: Ctx, id: string, data: Data = {}): Payr
  * Calculates a run again and keeps its adjustments and the choice to deduct absence. With a manager's approval
  * this also reopens an approved run that is not posted, because it would block its month otherwise.
  */
-export function recalculatePayrollRun(ctx: Ctx, id: string, data: Data = {}): PayrollRunDetail {
+export function recalculatePayrollRun(ctx: Ctx, id: string, data: RequestData = {}): PayrollRunDetail {
   return hrOperation(ctx, { operation: 'createPayrollRun' }, () => {
     const run = requireRun(ctx.companyId, id)
     if (run.status === 'APPROVED' && !run.journal_entry_id)

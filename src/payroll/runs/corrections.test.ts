@@ -5,7 +5,7 @@ import { assertBooksAgree, assertPayAgrees } from '../../../tests/books.ts'
 import { COMPANY, ctxOf } from '../../../tests/harness.ts'
 import { db } from '../../db/connections.ts'
 import { insertRow, updateRow } from '../../db/rows.ts'
-import type { Data } from '../../hr/requests.ts'
+import type { RequestData } from '../../http/requestFields.ts'
 import { getAccountByCode } from '../../ledger/chart/accounts.ts'
 import { seedDefaultAccounts } from '../../ledger/chart/template.ts'
 import { setActiveFiscalYear, viewFiscalYear } from '../../ledger/fiscal/activeYear.ts'
@@ -62,10 +62,10 @@ beforeEach(() => {
   hire('mona', 6000)
 })
 
-const calculate = (month: number, data: Data = {}) =>
+const calculate = (month: number, data: RequestData = {}) =>
   createPayrollRun(ctx, { payroll_month: month, payroll_year: 2026, ...data })
 
-function post(month: number, data: Data = {}): PayrollRunDetail {
+function post(month: number, data: RequestData = {}): PayrollRunDetail {
   const { id } = calculate(month, data)
   approvePayrollRun(ctx, id, {})
   return postPayrollRun(ctx, id, {})
@@ -93,7 +93,7 @@ const owed = (advanceId: string) => getEmployeeAdvance(ctx, advanceId)?.remainin
 const balance = (code: string) => getAccountByCode(COMPANY, code)?.balance
 
 const component = (code: string) => getSalaryComponents(ctx, {}).find((one) => one.code === code)?.id ?? ''
-const assign = (code: string, data: Data) =>
+const assign = (code: string, data: RequestData) =>
   assignEmployeeSalaryComponent(ctx, { employee_id: 'mona', component_id: component(code), ...data })
 
 const assertAllAgree = (after: string) => {
@@ -382,7 +382,7 @@ describe('an instalment', () => {
 })
 
 describe('an employee missing from a run', () => {
-  const payByHand = (data: Data = {}) =>
+  const payByHand = (data: RequestData = {}) =>
     createPayrollRecord(ctx, {
       employee_id: 'hala',
       month: 1,
@@ -493,7 +493,7 @@ describe('a repeated run', () => {
 describe('the last pay of an employee who leaves', () => {
   const leave = (day: string) =>
     updateRow('employees', 'mona', { status: 'TERMINATED', is_active: 0, termination_date: day })
-  const payByHand = (data: Data = {}) =>
+  const payByHand = (data: RequestData = {}) =>
     createPayrollRecord(ctx, {
       employee_id: 'mona',
       month: 2,
@@ -641,7 +641,8 @@ describe('a salary component of an employee', () => {
 
   it('follows the salary after a change, unless the change sets an amount', () => {
     const { id } = assign('CMP-003', { value: 10, effective_from: '2026-01-01' })
-    const override = (data: Data) => overrideEmployeeSalaryComponent(ctx, id, { reason: 'قرار', ...data })
+    const override = (data: RequestData) =>
+      overrideEmployeeSalaryComponent(ctx, id, { reason: 'قرار', ...data })
     assert.equal(override({ value: 20 }).calculated_amount, 1200)
     updateRow('employees', 'mona', { basic_salary: 10000 })
     assert.deepEqual(paidIn(calculate(1)), { mona: 12000 })
@@ -663,7 +664,7 @@ describe('a salary component of an employee', () => {
       })
     assert.deepEqual(months(), [100, 0, 300, 300])
     refused(() => given(1, '2026-01-31', '2026-02-10'), /^هذا المكون المتكرر/)
-    const override = (id: string, data: Data) =>
+    const override = (id: string, data: RequestData) =>
       overrideEmployeeSalaryComponent(ctx, id, { reason: 'قرار', ...data })
     refused(() => override(first.id, { effective_to: '' }), /^هذا المكون المتكرر/)
 
@@ -687,7 +688,8 @@ describe('a salary component of an employee', () => {
 
   it('keeps its value for past months if it ends or is suspended', () => {
     const { id } = assign('CMP-002', { value: 100, effective_from: '2026-01-01' })
-    const override = (data: Data) => overrideEmployeeSalaryComponent(ctx, id, { reason: 'قرار', ...data })
+    const override = (data: RequestData) =>
+      overrideEmployeeSalaryComponent(ctx, id, { reason: 'قرار', ...data })
     const runs = [post(1)]
     override({ value: 250, effective_to: '2026-02-28' })
     runs.push(post(2), post(3))

@@ -6,9 +6,9 @@ import { db } from '../../db/connections.ts'
 import { requireOwned } from '../../db/owned.ts'
 import { insertRow } from '../../db/rows.ts'
 import { DEPARTMENTS } from '../../hr/organisation/lists.ts'
-import type { Data } from '../../hr/requests.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
+import type { RequestData } from '../../http/requestFields.ts'
 import { _logCompensationAudit } from '../auditLog.ts'
 import { ensureDefaultSalaryComponents } from '../components/components.ts'
 import { calendarDate, text } from '../fields.ts'
@@ -18,13 +18,13 @@ import { assertDayOpen, postingDay } from './postingDay.ts'
 import { type PayrollRun, type PayrollRunDetail, readRun } from './runs.ts'
 
 /** Creates the payroll run of a month and, unless `auto_calculate` is false, calculates it. */
-export function createPayrollRun(ctx: Ctx, data: Data): PayrollRunDetail {
+export function createPayrollRun(ctx: Ctx, data: RequestData): PayrollRunDetail {
   // A transaction of its own, so that the run stays even if its calculation is refused.
   const id = hrOperation(ctx, { operation: 'createPayrollRun' }, () => insertRun(ctx, data))
   return data.auto_calculate === false ? readRun(id) : calculatePayrollRun(ctx, id, data)
 }
 
-function insertRun(ctx: Ctx, data: Data): string {
+function insertRun(ctx: Ctx, data: RequestData): string {
   const { companyId } = ctx
   ensureDefaultSalaryComponents(companyId)
   const month = monthOf(ctx, data)
@@ -77,7 +77,7 @@ function insertRun(ctx: Ctx, data: Data): string {
 type Month = Pick<PayrollRun, 'payroll_month' | 'payroll_year'>
 
 /** The month named in a form or query, otherwise the current one in the company's time zone. */
-export function monthOf({ clientLocalDate: today }: Pick<Ctx, 'clientLocalDate'>, data: Data): Month {
+export function monthOf({ clientLocalDate: today }: Pick<Ctx, 'clientLocalDate'>, data: RequestData): Month {
   const [thisYear, thisMonth] = today.split('-').map(Number)
   const payroll_month = readNumber(text(data, 'payroll_month', 'month') || thisMonth)
   if (!isWithin(payroll_month, 1, 12)) throw new Refusal('شهر المسير غير صالح (يجب أن يكون بين 1 و 12).')
@@ -95,7 +95,7 @@ export function daysOf({ payroll_month, payroll_year }: Month): { start: string;
   return { start: `${month}-01`, end: addDays(`${addMonths(month, 1)}-01`, -1) }
 }
 
-function periodOf(data: Data, month: Month): Pick<PayrollRun, 'pay_period_start' | 'pay_period_end'> {
+function periodOf(data: RequestData, month: Month): Pick<PayrollRun, 'pay_period_start' | 'pay_period_end'> {
   const { start, end } = daysOf(month)
   const pay_period_start = calendarDate(data, 'pay_period_start') ?? start
   const pay_period_end = calendarDate(data, 'pay_period_end') ?? end

@@ -1,9 +1,9 @@
 import { storedNow } from '../../../core/dates.ts'
 import { db } from '../../db/connections.ts'
 import { updateRow } from '../../db/rows.ts'
-import type { Data } from '../../hr/requests.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
+import type { RequestData } from '../../http/requestFields.ts'
 import { createJournalEntry } from '../../ledger/journal/entries.ts'
 import { _logCompensationAudit } from '../auditLog.ts'
 import { calendarDate, text } from '../fields.ts'
@@ -17,7 +17,7 @@ import { type PayrollRun, type PayrollRunDetail, readRun, requireRun } from './r
  * Approves a calculated run, which closes it to changes. Refuses a run that could not be posted, because it
  * could not be corrected afterwards.
  */
-export function approvePayrollRun(ctx: Ctx, id: string, data: Data): PayrollRunDetail {
+export function approvePayrollRun(ctx: Ctx, id: string, data: RequestData): PayrollRunDetail {
   const approval = { action: 'APPROVE_PAYROLL_RUN', entityType: 'PayrollRun', entityId: id }
   return hrOperation(ctx, { operation: 'approvePayrollRun', approval }, () => {
     const run = requireRun(ctx.companyId, id)
@@ -54,7 +54,7 @@ function assertCalculated({ status, code }: PayrollRun): void {
  * Posts an approved run to the ledger: its expenses, what each employee is owed, and the deductions for
  * advances.
  */
-export function postPayrollRun(ctx: Ctx, id: string, data: Data): PayrollRunDetail {
+export function postPayrollRun(ctx: Ctx, id: string, data: RequestData): PayrollRunDetail {
   const approval = { action: 'POST_PAYROLL_RUN', entityType: 'PayrollRun', entityId: id }
   return hrOperation(ctx, { operation: 'postPayrollRun', approval }, () => {
     postApprovedRun(ctx, id, calendarDate(data, 'date'))

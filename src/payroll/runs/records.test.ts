@@ -5,7 +5,7 @@ import { assertBooksAgree } from '../../../tests/books.ts'
 import { CLERK, COMPANY, ctxOf, OTHER_ADMIN } from '../../../tests/harness.ts'
 import { db } from '../../db/connections.ts'
 import { insertRow } from '../../db/rows.ts'
-import type { Data } from '../../hr/requests.ts'
+import type { RequestData } from '../../http/requestFields.ts'
 import { getAccountByCode } from '../../ledger/chart/accounts.ts'
 import { seedDefaultAccounts } from '../../ledger/chart/template.ts'
 import { createFiscalYear } from '../../ledger/fiscal/years.ts'
@@ -27,7 +27,7 @@ createFiscalYear(ctx, { name: '2026', start_date: '2026-01-01', end_date: '2026-
 for (const [id, name] of Object.entries({ mona: 'منى', omar: 'عمر' }))
   insertRow('employees', { id, company_id: COMPANY, code: id, name, basic_salary: 4500, is_active: 1 })
 
-const enter = (data: Data = {}) =>
+const enter = (data: RequestData = {}) =>
   createPayrollRecord(ctx, { employee_id: 'mona', month: 2, year: 2026, basic_salary: 5000, ...data })
 
 describe('a payroll record entered by hand', () => {

@@ -1,8 +1,8 @@
 import { storedNow } from '../../../core/dates.ts'
 import { db } from '../../db/connections.ts'
-import type { Data } from '../../hr/requests.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
+import type { RequestData } from '../../http/requestFields.ts'
 import { todayOrYearEnd } from '../../ledger/fiscal/cancellationDay.ts'
 import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
 import { reopenDeductions } from '../advances/book.ts'
@@ -16,7 +16,7 @@ import { type PayrollRun, type PayrollRunDetail, readRun, recordsOf, requireRun 
 /**
  * Reverses the entry of a posted run and those of its payments. The advances deducted by it are owed again.
  */
-export function reversePayrollRun(ctx: Ctx, id: string, data: Data): PayrollRunDetail {
+export function reversePayrollRun(ctx: Ctx, id: string, data: RequestData): PayrollRunDetail {
   const { companyId } = ctx
   assertOpenFor(ctx, 'PAYROLL_REVERSAL')
   const approval = { action: 'REVERSE_PAYROLL_RUN', entityType: 'PayrollRun', entityId: id }

@@ -14,7 +14,7 @@ import { getLeaveTypes } from '../../hr/leave/types.ts'
 import { DEPARTMENTS } from '../../hr/organisation/lists.ts'
 import { deleteMaster } from '../../hr/organisation/masters.ts'
 import { getEarningsAndDeductionsReport, getPayrollReconciliationReport } from '../../hr/reports/payroll.ts'
-import type { Data } from '../../hr/requests.ts'
+import type { RequestData } from '../../http/requestFields.ts'
 import { getAccountByCode } from '../../ledger/chart/accounts.ts'
 import { seedDefaultAccounts } from '../../ledger/chart/template.ts'
 import { createFiscalYear } from '../../ledger/fiscal/years.ts'
@@ -70,7 +70,7 @@ const componentId = (code: string) =>
   db.get<{ id: string }>('SELECT id FROM salary_components WHERE company_id = ? AND code = ?', COMPANY, code)
     ?.id
 
-const assign = (employee_id: string, code: string, data: Data) =>
+const assign = (employee_id: string, code: string, data: RequestData) =>
   assignEmployeeSalaryComponent(ctx, {
     employee_id,
     component_id: componentId(code),
@@ -102,10 +102,10 @@ function lend(
   return id
 }
 
-const run = (month: number, data: Data = {}) =>
+const run = (month: number, data: RequestData = {}) =>
   createPayrollRun(ctx, { payroll_month: month, payroll_year: 2026, ...data })
 
-function post(month: number, data: Data = {}): PayrollRunDetail {
+function post(month: number, data: RequestData = {}): PayrollRunDetail {
   const { id } = run(month, data)
   approvePayrollRun(ctx, id, {})
   return postPayrollRun(ctx, id, {})
@@ -266,7 +266,7 @@ describe('the calculation of pay', () => {
       leave_type_id: string | undefined,
       start_date: string,
       end_date?: string,
-      more: Data = {},
+      more: RequestData = {},
     ) => {
       const request = createLeaveRequest(ctx, {
         employee_id: 'mona',
@@ -497,7 +497,7 @@ describe('a payroll run', () => {
       )
       db.run("UPDATE employees SET is_active = 1 WHERE id = 'omar'")
       const [draft] = getPayrollRuns(ctx)
-      const absence = (data: Data = {}) => act(ctx, draft?.id ?? '', data).total_absence_deductions
+      const absence = (data: RequestData = {}) => act(ctx, draft?.id ?? '', data).total_absence_deductions
       assert.equal(absence(), 150)
       assert.equal(absence({ include_attendance_deductions: false }), 0)
       assert.equal(absence(), 0)
@@ -522,7 +522,7 @@ describe('a payroll run', () => {
   it('keeps adjustments when it is recalculated', () => {
     const { id, items } = run(1)
     const [mona, omar] = items
-    const adjust = (record = mona, data: Data = {}) =>
+    const adjust = (record = mona, data: RequestData = {}) =>
       adjustPayrollRecord(ctx, record?.id ?? '', { amount: 100, reason: 'تميز', ...data })
     adjust(mona, { adjustment_type: 'bonus' })
     adjust(omar, { adjustment_type: 'DEDUCTION', amount: -0.5 })
@@ -590,7 +590,8 @@ describe('the journal entries of a run', () => {
       () => postPayrollRun(ctx, id, {}),
       `تم ترحيل مسير الرواتب (${code}) مسبقاً للأستاذ العام. يمنع النظام الترحيل المزدوج.`,
     )
-    const pay = (data: Data) => settlePayrollRun(ctx, id, { disbursement_account_code: '121000', ...data })
+    const pay = (data: RequestData) =>
+      settlePayrollRun(ctx, id, { disbursement_account_code: '121000', ...data })
     refused(() => pay({ disbursement_account_code: '' }), /^يرجى تحديد حساب الخزينة/)
     refused(() => pay({ disbursement_account_code: '121' }), /^لا يمكن الصرف من حساب رئيسي/)
     refused(() => pay({ employee_ids: ['x'] }), 'لا توجد بنود رواتب غير مسددة في هذا المسير.')

@@ -6,9 +6,9 @@ import { db } from '../../db/connections.ts'
 import { updateRow } from '../../db/rows.ts'
 import { inList } from '../../db/sql.ts'
 import { checkHrPermission } from '../../hr/access.ts'
-import type { Data } from '../../hr/requests.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
+import type { RequestData } from '../../http/requestFields.ts'
 import type { Account } from '../../ledger/chart/accounts.ts'
 import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
 import { createJournalEntry } from '../../ledger/journal/entries.ts'
@@ -37,7 +37,7 @@ const PAYING_ACCOUNT = {
  * Pays the salaries of a run to all employees or to some. An approved run is posted first, on its own day,
  * because the salaries belong to its month. It stays posted if the payment is refused.
  */
-export function settlePayrollRun(ctx: Ctx, id: string, data: Data): PayrollRunDetail {
+export function settlePayrollRun(ctx: Ctx, id: string, data: RequestData): PayrollRunDetail {
   checkHrPermission(ctx, 'settlePayrollRun')
   const { status } = payableRun(ctx.companyId, id)
   const day = calendarDate(data, 'payment_date') ?? ctx.clientLocalDate
@@ -61,7 +61,7 @@ function payableRun(companyId: string, id: string): PayrollRun {
   return run
 }
 
-function pay(ctx: Ctx, run: PayrollRun, data: Data, payment_date: string): void {
+function pay(ctx: Ctx, run: PayrollRun, data: RequestData, payment_date: string): void {
   const { companyId } = ctx
   const account = payingAccount(
     companyId,
@@ -96,7 +96,10 @@ function pay(ctx: Ctx, run: PayrollRun, data: Data, payment_date: string): void 
 }
 
 /** The records of the employees named in the request, or all if it names none. */
-function selectRecords(records: readonly NamedRecord[], { employee_ids }: Data): readonly NamedRecord[] {
+function selectRecords(
+  records: readonly NamedRecord[],
+  { employee_ids }: RequestData,
+): readonly NamedRecord[] {
   const ids = [employee_ids ?? []].flat().map(textOf)
   return ids.length > 0 ? records.filter(({ employee_id }) => ids.includes(employee_id)) : records
 }

@@ -9,9 +9,9 @@ import { insertRow, updateRow } from '../../db/rows.ts'
 import { and, type SqlClause } from '../../db/sql.ts'
 import { checkHrPermission } from '../../hr/access.ts'
 import type { EmployeeRow } from '../../hr/employees/employees.ts'
-import type { Data } from '../../hr/requests.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
+import type { RequestData } from '../../http/requestFields.ts'
 import { type Account, getKnownAccount, insertAccount } from '../../ledger/chart/accounts.ts'
 import { getEffectiveFiscalYear } from '../../ledger/fiscal/context.ts'
 import { assertInYear } from '../../ledger/fiscal/missingYear.ts'
@@ -65,7 +65,7 @@ function withinFiscalYear(companyId: string): SqlClause | undefined {
 }
 
 /** Creates the pay of an employee for a month and, if the form says so, posts it. */
-export function createPayrollRecord(ctx: Ctx, data: Data): PayrollRecord {
+export function createPayrollRecord(ctx: Ctx, data: RequestData): PayrollRecord {
   const isPosted = data.auto_post === true || text(data, 'status').toUpperCase() === 'POSTED'
   // A transaction of its own, so that the record stays even if it cannot be posted yet.
   const record = hrOperation(ctx, { operation: 'createPayrollRecord' }, () => {
@@ -93,7 +93,7 @@ export function createPayrollRecord(ctx: Ctx, data: Data): PayrollRecord {
 }
 
 /** Overtime is paid and stored as part of the basic salary. The net pay is never negative. */
-function enteredPay(data: Data, employee: EmployeeRow, endOfMonth: string) {
+function enteredPay(data: RequestData, employee: EmployeeRow, endOfMonth: string) {
   const decimals = bookDecimals(employee.company_id)
   const month = {
     basicSalary: positiveAmount(data, 'basic_salary', decimals),
@@ -163,7 +163,7 @@ function assertNotPaidSince({ id }: PayrollRecord, { name }: EmployeeRow): void 
  * Posts what an employee is owed and the advances repaid from it. Records of a payroll run are refused,
  * because they are posted with the run.
  */
-export function postPayrollRecord(ctx: Ctx, id: string, data: Data) {
+export function postPayrollRecord(ctx: Ctx, id: string, data: RequestData) {
   return hrOperation(ctx, { operation: 'postPayrollRecord' }, () => {
     const { companyId } = ctx
     const record = requireRecord(companyId, id)

@@ -14,6 +14,7 @@ import { platformInquiriesDb } from '../../db/central.ts'
 import { centralDb } from '../../db/connections.ts'
 import { and, containing, equal, type SqlClause } from '../../db/sql.ts'
 import { Refusal } from '../../http/refusal.ts'
+import type { RequestData } from '../../http/requestFields.ts'
 import type { Inquiry } from './intake.ts'
 
 interface StoredInquiry extends Inquiry {
@@ -87,7 +88,7 @@ function notOfDeletedCompany(): SqlClause {
   }
 }
 
-export function listInquiries(wanted: Readonly<Record<string, unknown>>): InquiryList {
+export function listInquiries(wanted: RequestData): InquiryList {
   const page = countOf(wanted.page, 1)
   const limit = countOf(wanted.limit, 20)
   const status = textOf(wanted.status).toUpperCase()

@@ -11,9 +11,8 @@ import { latinDigits, textOf } from '../../../core/text.ts'
 import { platformInquiriesDb } from '../../db/central.ts'
 import { insertion, type Row } from '../../db/sql.ts'
 import { Refusal } from '../../http/refusal.ts'
+import type { RequestData } from '../../http/requestFields.ts'
 import { forgetOldSubmissions, getRateLimitStatus } from './limits.ts'
-
-type Body = Readonly<Record<string, unknown>>
 
 export interface IntakeResult {
   id: string
@@ -43,7 +42,7 @@ export interface Inquiry {
 
 type StoredInquiry = Inquiry & { id: string; status: InquiryStatus }
 
-export function createInquiry(body: Body, { ip = '127.0.0.1', userAgent = '' } = {}): IntakeResult {
+export function createInquiry(body: RequestData, { ip = '127.0.0.1', userAgent = '' } = {}): IntakeResult {
   // This field is hidden from people, so only a bot fills it in. The answer must not tell the bot that its
   // inquiry was discarded.
   if (body.website_hp && String(body.website_hp).trim()) {
@@ -92,7 +91,7 @@ function assertBelowLimit(ip: string): void {
 const MAX_EMAIL_LENGTH = 254
 const MAX_PHONE_LENGTH = 50
 
-function readInquiry(body: Body): Inquiry {
+function readInquiry(body: RequestData): Inquiry {
   const fullName = textOf(body.fullName) || textOf(body.full_name) || textOf(body.name)
   const email = textOf(body.email).toLowerCase()
   const phone = latinDigits(textOf(body.phone))

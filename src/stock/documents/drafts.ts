@@ -5,16 +5,17 @@ import { insertRow, updateRow } from '../../db/rows.ts'
 import type { Ctx } from '../../http/context.ts'
 import { businessDate } from '../../http/dates.ts'
 import { Refusal } from '../../http/refusal.ts'
+import type { RequestData } from '../../http/requestFields.ts'
 import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
 import { logInventoryAudit } from '../inventoryAudit.ts'
 import { activeWarehouse } from '../warehouses/transfers.ts'
 import { existingUserId } from '../writer.ts'
 import { type DocumentHead, requireDocument, type WarehouseDocument } from './documents.ts'
 import { type DocumentType, type Kind, kindOf } from './kinds.ts'
-import { type NewItem, readLines, type Sent, sentField } from './lines.ts'
+import { type NewItem, readLines, sentField } from './lines.ts'
 
 /** Creates a draft. Goods move only when it is posted. */
-export function createDocument(ctx: Ctx, data: Sent): WarehouseDocument {
+export function createDocument(ctx: Ctx, data: RequestData): WarehouseDocument {
   const { companyId } = ctx
   const document_date = businessDate(sentField(data, 'documentDate')) ?? ctx.clientLocalDate
   assertOpenFor(ctx, 'STOCK', document_date)
@@ -79,7 +80,7 @@ export function approveDocument(ctx: Ctx, id: string): WarehouseDocument {
   })
 }
 
-function readWarehouses(companyId: string, { needs, move }: Kind, data: Sent) {
+function readWarehouses(companyId: string, { needs, move }: Kind, data: RequestData) {
   const source = sentField(data, 'sourceWarehouseId')
   const destination = sentField(data, 'destinationWarehouseId')
   if (needs.includes('source') && !source)

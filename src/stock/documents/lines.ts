@@ -3,6 +3,7 @@ import { textOf } from '../../../core/text.ts'
 import { baseQuantityOf, type MeasuredLine, resolveLineUnit } from '../../../core/units.ts'
 import { requireOwned } from '../../db/owned.ts'
 import { Refusal } from '../../http/refusal.ts'
+import type { RequestData } from '../../http/requestFields.ts'
 import { missingLot } from '../lots/tracking.ts'
 import { assertMovable } from '../products/goods.ts'
 import { type Product, requireProduct } from '../products/products.ts'
@@ -15,7 +16,6 @@ import type { DocumentHead, DocumentItem } from './documents.ts'
 import { kindOf } from './kinds.ts'
 
 /** A record as sent by a request. Names may be in camel case or snake case: `docType` or `doc_type`. */
-export type Sent = Readonly<Record<string, unknown>>
 
 /** A line before it is stored. */
 export type NewItem = Pick<
@@ -34,7 +34,7 @@ export type NewItem = Pick<
 >
 
 /** The value of a field under either spelling, or undefined if it is missing or empty. */
-export function sentField(sent: Sent, name: string): unknown {
+export function sentField(sent: RequestData, name: string): unknown {
   const stored = name.replace(/[A-Z]/g, (letter) => `_${letter.toLowerCase()}`)
   return [sent[name], sent[stored]].find((value) => value !== undefined && value !== null && value !== '')
 }
@@ -55,7 +55,7 @@ export function readLines(head: DocumentHead, sent: readonly unknown[]): NewItem
  * Reads and checks one line. Goods that leave a warehouse must be available there. `above` contains the products of
  * earlier lines.
  */
-function readLine(head: DocumentHead, sent: Sent, above: ReadonlySet<string>): NewItem {
+function readLine(head: DocumentHead, sent: RequestData, above: ReadonlySet<string>): NewItem {
   const { product, quantity } = readGoods(head, sent)
   const { id: product_id, name: product_name } = product
   const measured = {
@@ -92,7 +92,7 @@ function readLine(head: DocumentHead, sent: Sent, above: ReadonlySet<string>): N
   }
 }
 
-function readGoods(head: DocumentHead, sent: Sent): { product: Product; quantity: number } {
+function readGoods(head: DocumentHead, sent: RequestData): { product: Product; quantity: number } {
   const { company_id: companyId, document_date } = head
   const id = sentField(sent, 'productId')
   const product = requireProduct(companyId, id, `المنتج المحدد (${textOf(id)}) غير موجود.`)
@@ -116,7 +116,7 @@ const baseOfCount = (line: MeasuredLine, product: Product): number =>
 function readSystemQuantity(
   head: DocumentHead,
   { id }: Product,
-  { sent, unitSize, isAbove }: { sent: Sent; unitSize: number; isAbove: boolean },
+  { sent, unitSize, isAbove }: { sent: RequestData; unitSize: number; isAbove: boolean },
 ): number {
   const stated = sentField(sent, 'systemQuantity')
   const isStated = stated !== undefined || sentField(sent, 'differenceQuantity') !== undefined

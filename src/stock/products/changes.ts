@@ -6,12 +6,13 @@ import {
   normalizeUnit,
 } from '../../../core/units.ts'
 import { Refusal } from '../../http/refusal.ts'
+import type { RequestData } from '../../http/requestFields.ts'
 import { hasMoved } from './history.ts'
 import type { ProductAnswer } from './products.ts'
-import { changedAmount, commonValues, isTaken, type ProductData } from './values.ts'
+import { changedAmount, commonValues, isTaken } from './values.ts'
 
 /** The columns that an edit of a product changes. Fields missing from the form keep their value. */
-export function changesOf(stored: ProductAnswer, data: ProductData) {
+export function changesOf(stored: ProductAnswer, data: RequestData) {
   const { company_id, id } = stored
   const name = textOf(data.name)
   if (data.name !== undefined && !name) throw new Refusal('اسم المنتج أو الخدمة مطلوب ولا يمكن تركه فارغاً.')
@@ -39,7 +40,7 @@ export function changesOf(stored: ProductAnswer, data: ProductData) {
  * The new unit of the product, or undefined if it stays. Stored quantities are not converted, so the units must be
  * convertible, unless the product has never been in stock.
  */
-function newUnit(stored: ProductAnswer, data: ProductData): string | undefined {
+function newUnit(stored: ProductAnswer, data: RequestData): string | undefined {
   if (data.unit == null) return undefined
   const unit = normalizeUnit(textOf(data.unit))
   if (unit === normalizeUnit(stored.unit)) return undefined

@@ -8,14 +8,15 @@ import { findOwned } from '../../db/owned.ts'
 import { insertRow } from '../../db/rows.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
+import type { RequestData } from '../../http/requestFields.ts'
 import { assertMovable } from './goods.ts'
 import { enterOpeningStock } from './openingStock.ts'
 import { assignTo } from './places.ts'
 import { getProduct, type ProductAnswer } from './products.ts'
-import { amountIn, commonValues, isTaken, type ProductData } from './values.ts'
+import { amountIn, commonValues, isTaken } from './values.ts'
 
 /** Creates a product, assigns it to its warehouses and enters its opening stock, if any. */
-export function createProduct(ctx: Ctx, data: ProductData): ProductAnswer {
+export function createProduct(ctx: Ctx, data: RequestData): ProductAnswer {
   const { companyId } = ctx
   const product = readProduct(companyId, data)
   const stock = round(amountIn(data, 'stock_quantity'), 4)
@@ -45,7 +46,7 @@ export function createProduct(ctx: Ctx, data: ProductData): ProductAnswer {
   })
 }
 
-function readProduct(companyId: string, data: ProductData) {
+function readProduct(companyId: string, data: RequestData) {
   const name = textOf(data.name)
   if (!name) throw new Refusal('اسم المنتج أو الخدمة مطلوب.')
   const sku = textOf(data.sku)
@@ -77,7 +78,7 @@ function nextSku(companyId: string): string {
 }
 
 /** The warehouses named in the form. Unknown ids are ignored. */
-function warehousesOf(companyId: string, { warehouse_ids, warehouse_id }: ProductData): string[] {
+function warehousesOf(companyId: string, { warehouse_ids, warehouse_id }: RequestData): string[] {
   const named = Array.isArray(warehouse_ids) ? warehouse_ids.filter(Boolean) : []
   return (named.length > 0 ? named : [warehouse_id]).filter((id) => findOwned('warehouses', companyId, id))
 }

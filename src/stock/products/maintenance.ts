@@ -6,16 +6,16 @@ import { db } from '../../db/connections.ts'
 import { updateRow } from '../../db/rows.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
+import type { RequestData } from '../../http/requestFields.ts'
 import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
 import { setProductCost } from '../cost.ts'
 import { assertConvertible, changesOf } from './changes.ts'
 import { historyOf } from './history.ts'
 import { reassign } from './places.ts'
 import { getProduct, MISSING_PRODUCT, type ProductAnswer } from './products.ts'
-import type { ProductData } from './values.ts'
 
 /** Fields missing from the form keep their value. */
-export function updateProduct(ctx: Ctx, id: string, data: ProductData): ProductAnswer {
+export function updateProduct(ctx: Ctx, id: string, data: RequestData): ProductAnswer {
   const stored = approvedProduct(ctx, 'UPDATE_PRODUCT', id)
   const { cost_price, ...changes } = changesOf(stored, data)
   const isOtherCost = cost_price !== stored.cost_price

@@ -5,6 +5,7 @@ import { updateRow } from '../../db/rows.ts'
 import type { Ctx } from '../../http/context.ts'
 import { businessDate } from '../../http/dates.ts'
 import { Refusal } from '../../http/refusal.ts'
+import type { RequestData } from '../../http/requestFields.ts'
 import { ensureDefaultWarehouse, ensureWarehouseSubaccount } from '../../ledger/chart/linked.ts'
 import { ensureChart } from '../../ledger/chart/template.ts'
 import { createJournalEntry, type EntryData } from '../../ledger/journal/entries.ts'
@@ -12,14 +13,13 @@ import { requireCapitalAccount } from '../documents/capitalAccount.ts'
 import { createStockMove } from '../moves/recording.ts'
 import { assignTo } from './places.ts'
 import type { Product } from './products.ts'
-import type { ProductData } from './values.ts'
 
 interface OpeningStock {
   product: Pick<Product, 'id' | 'name' | 'sku' | 'cost_price'>
   quantity: number
   /** Used if the form names no warehouse. */
   warehouseId: string | undefined
-  data: ProductData
+  data: RequestData
   /** For a correction: the move whose position within the day the new one takes. */
   inPlaceOf?: string | undefined
 }

@@ -8,6 +8,7 @@ import { setProtectionPassword, switchProtection } from '../../access/protection
 import { settings } from '../../company/settings.ts'
 import { db } from '../../db/connections.ts'
 import { insertRow } from '../../db/rows.ts'
+import type { RequestData } from '../../http/requestFields.ts'
 import { getAccountByCode } from '../../ledger/chart/accounts.ts'
 import { seedDefaultAccounts } from '../../ledger/chart/template.ts'
 import { createFiscalYear } from '../../ledger/fiscal/years.ts'
@@ -17,7 +18,6 @@ import { createProduct } from './creation.ts'
 import { getLowStockProducts } from './lowStock.ts'
 import { convertProductUnit, deleteProduct, toggleProductActive, updateProduct } from './maintenance.ts'
 import { getProduct, getProducts } from './products.ts'
-import type { ProductData } from './values.ts'
 
 const ctx = ctxOf()
 const [MAIN, SHOP, THEIRS] = ['wh_main', 'wh_shop', 'wh_theirs']
@@ -35,7 +35,7 @@ beforeEach(() => {
   insertRow('warehouses', { id: THEIRS, company_id: OTHER_COMPANY, code: 'T', name: 'الدلتا' })
 })
 
-const create = (data: ProductData = {}) => createProduct(ctx, { name: 'مسمار', ...data })
+const create = (data: RequestData = {}) => createProduct(ctx, { name: 'مسمار', ...data })
 const move = (productId: string, quantity: number, warehouseId = MAIN, date = '2026-02-01') =>
   createStockMove(ctx, { productId, quantity, warehouseId, date, type: 'IN' })
 
@@ -73,7 +73,7 @@ describe('a new product', () => {
     const stored = create({ pack_unit: 'كرتونة', pieces_per_pack: 12 })
     const pack = { pack_unit: 'كرتونة', pieces_per_pack: 12 }
     const amounts = ['cost_price', 'sale_price', 'min_quantity', 'pack_sale_price', 'pack_cost_price']
-    const wrong: ProductData[] = [
+    const wrong: RequestData[] = [
       ...amounts.map((name) => ({ ...pack, [name]: '-5' })),
       { pieces_per_pack: 0.5 },
     ]
@@ -94,7 +94,7 @@ describe('a new product', () => {
     createProduct(ctxOf(OTHER_ADMIN), { name: 'غيره', sku: 'PRD-0004', barcode: '622' })
   })
 
-  const packs: [ProductData, packed: [string | null, number, number | null, number | null]][] = [
+  const packs: [RequestData, packed: [string | null, number, number | null, number | null]][] = [
     [{ pack_unit: 'كرتونة', pieces_per_pack: '12' }, ['كرتونة', 12, 36, null]],
     [{ pack_unit: 'كرتونة', pieces_per_pack: 12, cost_price: 1.111 }, ['كرتونة', 12, 36, 13.33]],
     [{ pack_unit: 'كرتونة', pieces_per_pack: 12, pack_sale_price: '30' }, ['كرتونة', 12, 30, null]],
@@ -173,7 +173,7 @@ describe('opening stock', () => {
   })
 
   it('creates no product if it is refused', () => {
-    const refusals: [ProductData, RegExp][] = [
+    const refusals: [RequestData, RegExp][] = [
       [{ opening_warehouse_id: THEIRS }, /المستودع المحدد غير موجود/],
       [{ opening_date: '05/01/2026' }, /غير صحيح/],
       [{ opening_date: '2025-12-31' }, /خارج نطاق السنة المالية/],
@@ -296,7 +296,7 @@ describe('the cost of a manufactured product', () => {
     unitCostOf: () => 2.3456,
     componentCostChanged: mock.fn(),
   } satisfies BillCosting
-  const made = (data: ProductData) => {
+  const made = (data: RequestData) => {
     const { id } = create(data)
     for (const [bill, is_active] of Object.entries({ old: 0, current: 1 }))
       insertRow('boms', { id: `${bill}_${id}`, company_id: COMPANY, finished_product_id: id, is_active })
@@ -399,7 +399,7 @@ describe('editing a product', () => {
   it('is refused for invalid values', () => {
     create({ sku: 'TAKEN', barcode: '7' })
     const { id } = create()
-    const refusals: [ProductData, RegExp][] = [
+    const refusals: [RequestData, RegExp][] = [
       [{ name: '' }, /ولا يمكن تركه فارغاً/],
       [{ sku: 'TAKEN' }, /"TAKEN" مستخدم لمنتج آخر بالفعل/],
       [{ barcode: ' 7 ' }, /"7" مستخدم لمنتج آخر بالفعل/],

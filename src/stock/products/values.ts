@@ -5,10 +5,8 @@ import { textOf } from '../../../core/text.ts'
 import { bookDecimals } from '../../company/localization.ts'
 import { db } from '../../db/connections.ts'
 import { Refusal } from '../../http/refusal.ts'
+import type { RequestData } from '../../http/requestFields.ts'
 import type { ItemType, Product } from './products.ts'
-
-/** A product as sent by a form. Fields missing from the form are undefined. */
-export type ProductData = Readonly<Record<string, unknown>>
 
 type Prices = Pick<Product, 'cost_price' | 'sale_price'>
 
@@ -23,7 +21,7 @@ const NEGATIVE_REFUSALS = {
 } as const
 
 /** A number from a form, 0 if the field is empty. */
-export function amountIn(data: ProductData, field: keyof typeof NEGATIVE_REFUSALS): number {
+export function amountIn(data: RequestData, field: keyof typeof NEGATIVE_REFUSALS): number {
   const amount = numberOrZero(data[field])
   if (amount < 0) throw new Refusal(NEGATIVE_REFUSALS[field])
   return amount
@@ -31,7 +29,7 @@ export function amountIn(data: ProductData, field: keyof typeof NEGATIVE_REFUSAL
 
 /** The same for an edit: a missing field keeps its value, and an emptied one is refused. */
 export function changedAmount(
-  data: ProductData,
+  data: RequestData,
   field: 'cost_price' | 'sale_price' | 'min_quantity',
   stored: number,
 ): number {
@@ -42,7 +40,7 @@ export function changedAmount(
 }
 
 /** The columns that creation and editing read in the same way. Missing fields keep the stored value. */
-export function commonValues(companyId: string, data: ProductData, prices: Prices, stored?: Product) {
+export function commonValues(companyId: string, data: RequestData, prices: Prices, stored?: Product) {
   const notes = [data.manufacturing_notes, data.manufacturingNotes].find((value) => value !== undefined)
   return {
     category: textOrNull(data.category, stored?.category),
@@ -63,7 +61,7 @@ function readItemType(value: unknown): ItemType | undefined {
 }
 
 /** A pack needs both a name and a number of pieces. Its prices default to those of the pieces. */
-function packValues(companyId: string, data: ProductData, prices: Prices, stored?: Product) {
+function packValues(companyId: string, data: RequestData, prices: Prices, stored?: Product) {
   const sent = numberOrZero(data.pieces_per_pack)
   if (sent !== 0 && sent < 1) throw new Refusal('عدد القطع بالكرتونة لا يمكن أن يكون أقل من واحد.')
   const pack_unit = textOrNull(data.pack_unit, stored?.pack_unit)

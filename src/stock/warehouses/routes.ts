@@ -2,6 +2,7 @@ import { CHOOSING_KEYS, hasAnyKey } from '../../../core/permissions.ts'
 import { hideCosts } from '../../access/hiddenFields.ts'
 import { endpoint } from '../../http/endpoint.ts'
 import { can } from '../../http/guards.ts'
+import type { RequestData } from '../../http/requestFields.ts'
 import { type Route, row } from '../../http/routes.ts'
 import { createWarehouse, deleteWarehouse, toggleWarehouseActive, updateWarehouse } from './maintenance.ts'
 import { getWarehouseStock, getWarehouseVoucherProducts } from './stock.ts'
@@ -90,5 +91,4 @@ export const warehouseRows: Route[] = [
   ),
 ]
 
-const isActive = (body: Readonly<Record<string, unknown>>): boolean =>
-  Boolean(body.isActive ?? body.is_active)
+const isActive = (body: RequestData): boolean => Boolean(body.isActive ?? body.is_active)

@@ -8,7 +8,7 @@ import { findOwned, requireOwned } from '../../db/owned.ts'
 import type { Ctx } from '../../http/context.ts'
 import { businessDate } from '../../http/dates.ts'
 import { Refusal } from '../../http/refusal.ts'
-import { readTextField } from '../../http/requestFields.ts'
+import { type RequestData, readTextField } from '../../http/requestFields.ts'
 import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
 import { availableOn } from '../days.ts'
 import { quantityLeaving } from '../lastPack.ts'
@@ -19,8 +19,6 @@ import type { Product } from '../products/products.ts'
 import { type NewStockMove, nextMoveCount, writeStockMove } from '../writer.ts'
 import { withCostOnDay } from '../yearCosts.ts'
 import type { Warehouse } from './warehouses.ts'
-
-type Sent = Readonly<Record<string, unknown>>
 
 interface Line {
   product: Product
@@ -36,7 +34,7 @@ const SIDES = {
  * Moves products from one warehouse to another. Their cost stays the same, and their value moves to the other inventory
  * account.
  */
-export function transferStock(ctx: Ctx, data: Sent) {
+export function transferStock(ctx: Ctx, data: RequestData) {
   const { companyId } = ctx
   const date = businessDate(data.date) ?? businessDate(data.createdAt) ?? ctx.clientLocalDate
   assertOpenFor(ctx, 'STOCK', date)
@@ -95,7 +93,7 @@ export function transferStock(ctx: Ctx, data: Sent) {
   })
 }
 
-function warehousesOf(companyId: string, data: Sent) {
+function warehousesOf(companyId: string, data: RequestData) {
   const from = readTextField(data, 'fromWarehouseId')
   const to = readTextField(data, 'toWarehouseId')
   if (!from || !to) throw new Refusal('يجب تحديد مستودع المصدر ومستودع الوجهة.')
@@ -112,7 +110,7 @@ export function activeWarehouse(companyId: string, id: unknown, side: keyof type
   return warehouse
 }
 
-function linesOf(companyId: string, data: Sent, sourceId: string, date: string): Line[] {
+function linesOf(companyId: string, data: RequestData, sourceId: string, date: string): Line[] {
   const single = readTextField(data, 'productId') ? [data] : []
   const sent: unknown[] = Array.isArray(data.items) && data.items.length > 0 ? data.items : single
   if (sent.length === 0) throw new Refusal('يجب تحديد صنف واحد على الأقل للتحويل.')
@@ -137,7 +135,7 @@ function linesOf(companyId: string, data: Sent, sourceId: string, date: string):
   return lines
 }
 
-function readLine(companyId: string, line: Sent, number: number): Line {
+function readLine(companyId: string, line: RequestData, number: number): Line {
   const productId = readTextField(line, 'productId')
   const quantity = numberOrZero(line.quantity)
   const refusal = (text: string) => new Refusal(`السطر رقم ${number}: ${text}`)

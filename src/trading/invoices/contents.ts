@@ -8,8 +8,8 @@ import { db } from '../../db/connections.ts'
 import { insertRow } from '../../db/rows.ts'
 import { and, inList } from '../../db/sql.ts'
 import { Refusal } from '../../http/refusal.ts'
+import type { RequestData } from '../../http/requestFields.ts'
 import type { Product } from '../../stock/products/products.ts'
-import type { Data } from '../requests.ts'
 import type { TradeSide } from '../sides.ts'
 import type { Invoice, InvoiceLine } from './invoices.ts'
 import { INVOICES } from './sides.ts'
@@ -28,13 +28,13 @@ export interface Contents {
 }
 
 /** The lines of a request. Entries that are not objects are ignored. */
-export function sentLines(data: Data): Data[] {
+export function sentLines(data: RequestData): RequestData[] {
   const lines = data.items ?? data.lines
   return Array.isArray(lines) ? lines.filter((line) => line && typeof line === 'object') : []
 }
 
 /** Computes lines and totals of an invoice from a request. Refuses products that the company does not have. */
-export function readContents(companyId: string, side: TradeSide, data: Data): Contents {
+export function readContents(companyId: string, side: TradeSide, data: RequestData): Contents {
   const { decimals, defaultTaxRate } = getCompanyLocalizationConfig(companyId)
   const sent = sentLines(data)
   const products = productsOf(companyId, sent)
@@ -62,7 +62,7 @@ export function readContents(companyId: string, side: TradeSide, data: Data): Co
       total_amount: computed.totalAmount,
     },
     lines: computed.lines.map((line, position) => {
-      const sentLine = sent[position] as Data
+      const sentLine = sent[position] as RequestData
       return lineRow(side, sentLine, line, products.get(productNamed(sentLine)))
     }),
   }
@@ -70,7 +70,7 @@ export function readContents(companyId: string, side: TradeSide, data: Data): Co
 
 function lineRow(
   side: TradeSide,
-  sent: Data,
+  sent: RequestData,
   line: InvoiceAmounts['lines'][number],
   product: Product | undefined,
 ): ComputedLine {
@@ -94,9 +94,9 @@ function lineRow(
 }
 
 /** A missing quantity, or one of zero, means one. */
-export const sentQuantity = ({ quantity }: Data): number => numberOrZero(quantity) || 1
+export const sentQuantity = ({ quantity }: RequestData): number => numberOrZero(quantity) || 1
 
-function amountsSent({ name }: TradeSide, line: Data): LineInput {
+function amountsSent({ name }: TradeSide, line: RequestData): LineInput {
   return {
     quantity: sentQuantity(line),
     unitRate: INVOICES[name].rates.map((rate) => line[rate]).find((rate) => rate != null),
@@ -120,9 +120,9 @@ export function assertValidLine(
   if (rate < 0 || rate > 100) throw new Refusal(`نسبة الخصم في البند رقم ${position} يجب أن تكون بين 0 و100.`)
 }
 
-const productNamed = (line: Data): string => textOf(line.product_id || line.productId)
+const productNamed = (line: RequestData): string => textOf(line.product_id || line.productId)
 
-function productsOf(companyId: string, lines: readonly Data[]): Map<string, Product> {
+function productsOf(companyId: string, lines: readonly RequestData[]): Map<string, Product> {
   const ids = [...new Set(lines.map(productNamed).filter(Boolean))]
   const { sql, params } = and(inList('id', ids), { sql: '+company_id = ?', params: [companyId] })
   const products = db.all<Product>(`SELECT * FROM products WHERE ${sql}`, ...params)

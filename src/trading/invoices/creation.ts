@@ -9,14 +9,14 @@ import type { Ctx } from '../../http/context.ts'
 import { businessDate } from '../../http/dates.ts'
 import { broadcast } from '../../http/events.ts'
 import { Refusal } from '../../http/refusal.ts'
-import { readField } from '../../http/requestFields.ts'
+import { type RequestData, readField } from '../../http/requestFields.ts'
 import { validatePaymentAccount } from '../../ledger/chart/paymentAccounts.ts'
 import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
 import { authorOf } from '../../ledger/journal/audit.ts'
 import { goodsAmong } from '../../stock/products/goods.ts'
 import { assertInUse } from '../../stock/warehouses/warehouses.ts'
 import { namedParty } from '../parties.ts'
-import { type Data, postsAtOnce } from '../requests.ts'
+import { postsAtOnce } from '../requests.ts'
 import type { TradeSide } from '../sides.ts'
 import { remainderOf } from '../vouchers/settlement.ts'
 import { resolveWarehouse } from '../warehouses.ts'
@@ -29,13 +29,17 @@ import { getInvoice, type InvoiceAnswer } from './reading.ts'
 import { INVOICES } from './sides.ts'
 
 /** Creates an invoice as a draft or posts it at once, including a payment. */
-export function createInvoice(ctx: Ctx, side: TradeSide, data: Data): InvoiceAnswer & PaymentVoucherFields {
+export function createInvoice(
+  ctx: Ctx,
+  side: TradeSide,
+  data: RequestData,
+): InvoiceAnswer & PaymentVoucherFields {
   const created = db.transaction(() => writeInvoice(ctx, side, data))
   broadcast(ctx.companyId, { type: `${side.invoices.type}_CREATED` })
   return created
 }
 
-function writeInvoice(ctx: Ctx, side: TradeSide, data: Data): InvoiceAnswer & PaymentVoucherFields {
+function writeInvoice(ctx: Ctx, side: TradeSide, data: RequestData): InvoiceAnswer & PaymentVoucherFields {
   const { companyId } = ctx
   const { table } = side.invoices
   const { header, lines } = readInvoice(ctx, side, data)
@@ -53,7 +57,7 @@ function writeInvoice(ctx: Ctx, side: TradeSide, data: Data): InvoiceAnswer & Pa
 }
 
 /** Reads a new invoice from a request and fills in defaults. */
-function readInvoice(ctx: Ctx, side: TradeSide, data: Data) {
+function readInvoice(ctx: Ctx, side: TradeSide, data: RequestData) {
   const { companyId } = ctx
   const { party: kind, partyId, partyName } = side
   const date = businessDate(data.invoice_date) ?? ctx.clientLocalDate
@@ -83,7 +87,7 @@ function readInvoice(ctx: Ctx, side: TradeSide, data: Data) {
   return { header, lines }
 }
 
-function postAtOnce(ctx: Ctx, side: TradeSide, invoice: Invoice, data: Data): PaymentVoucherFields {
+function postAtOnce(ctx: Ctx, side: TradeSide, invoice: Invoice, data: RequestData): PaymentVoucherFields {
   postDraft(ctx, side, invoice)
   return payAtOnce(ctx, side, invoice, {
     amount: numberOrZero(data.paid_amount),
@@ -99,7 +103,7 @@ function postAtOnce(ctx: Ctx, side: TradeSide, invoice: Invoice, data: Data): Pa
  * The number in the request, or the next free one of the year. Numbers must be unique, because pages and entries refer
  * to invoices by number.
  */
-export function numberFor(companyId: string, side: TradeSide, data: Data, date: string): string {
+export function numberFor(companyId: string, side: TradeSide, data: RequestData, date: string): string {
   const { table } = side.invoices
   const sent = textOf(data.invoice_number)
   if (!sent) {

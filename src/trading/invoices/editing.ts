@@ -14,11 +14,11 @@ import { updateRow } from '../../db/rows.ts'
 import type { Ctx } from '../../http/context.ts'
 import { businessDate } from '../../http/dates.ts'
 import { Refusal } from '../../http/refusal.ts'
+import type { RequestData } from '../../http/requestFields.ts'
 import { readField } from '../../http/requestFields.ts'
 import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
 import { assertInUse } from '../../stock/warehouses/warehouses.ts'
 import { namedParty, type TradingParty } from '../parties.ts'
-import type { Data } from '../requests.ts'
 import type { TradeSide } from '../sides.ts'
 import { balanceAndStatus } from '../vouchers/settlement.ts'
 import { namedWarehouse, resolveWarehouse } from '../warehouses.ts'
@@ -44,7 +44,7 @@ import { hasSameBookedValues, replacePurchase } from './replacement.ts'
 export const updateInvoice = (...asked: Parameters<typeof changeInvoice>): InvoiceAnswer =>
   db.transaction(() => changeInvoice(...asked))
 
-function changeInvoice(ctx: Ctx, side: TradeSide, idOrNumber: string, data: Data): InvoiceAnswer {
+function changeInvoice(ctx: Ctx, side: TradeSide, idOrNumber: string, data: RequestData): InvoiceAnswer {
   const { companyId } = ctx
   const { module, word, invoices } = side
   const stored = findInvoice(companyId, side, idOrNumber)
@@ -104,7 +104,7 @@ function assertEditable(side: TradeSide, invoice: Invoice): void {
 }
 
 /** The edited invoice. Fields missing from the request keep their value, except the due date. */
-function readChanges(ctx: Ctx, side: TradeSide, stored: Invoice, data: Data) {
+function readChanges(ctx: Ctx, side: TradeSide, stored: Invoice, data: RequestData) {
   const { companyId } = ctx
   const { partyId, partyName } = side
   const date = businessDate(data.invoice_date) ?? stored.invoice_date
@@ -153,7 +153,7 @@ function nameWithoutParty(side: TradeSide, stored: Invoice, sentName: string): s
 }
 
 /** A draft may have no warehouse. A posted invoice needs one, so that its goods can be returned there. */
-function warehouseOf(stored: Invoice, data: Data): string | null {
+function warehouseOf(stored: Invoice, data: RequestData): string | null {
   const named = readField(data, 'warehouseId')
   if (named === undefined) return stored.warehouse_id
   const find = isPosted(stored) ? resolveWarehouse : namedWarehouse
@@ -163,7 +163,7 @@ function warehouseOf(stored: Invoice, data: Data): string | null {
 }
 
 /** Keeps freight, customs, the invoice's own discount and the tax setting if the request does not contain them. */
-function withStoredAmounts(data: Data, stored: Invoice, lines: readonly InvoiceLine[]): Data {
+function withStoredAmounts(data: RequestData, stored: Invoice, lines: readonly InvoiceLine[]): RequestData {
   const { freight_amount, customs_amount } = stored
   // The stored `discount_amount` includes the discounts of the lines. If the same figure is sent back, the invoice's
   // own discount stays as it was.
@@ -205,7 +205,7 @@ function paymentOf(side: TradeSide, stored: Invoice, partyId: string | undefined
 const withoutWarehouse = (line: InvoiceLine): InvoiceLine => ({ ...line, warehouse_id: null })
 
 /** Keeps product and unit of a stored line if the request does not contain them. */
-function withStoredGoods(known: InvoiceLine, line: Data): Data {
+function withStoredGoods(known: InvoiceLine, line: RequestData): RequestData {
   const { product_id, unit, conversion_factor } = known
   const sentLine = keepBaseQuantity(known, line)
   return readField(line, 'productId') === undefined
@@ -217,7 +217,7 @@ function withStoredGoods(known: InvoiceLine, line: Data): Data {
  * Keeps the stored base quantity if product, quantity and unit are unchanged. If they have changed but the old base
  * quantity is sent back, it is computed again.
  */
-function keepBaseQuantity(known: InvoiceLine, line: Data): Data {
+function keepBaseQuantity(known: InvoiceLine, line: RequestData): RequestData {
   const { product_id, quantity, conversion_factor, base_quantity } = known
   const { conversion_factor: factor = conversion_factor } = line
   const isSame =
@@ -229,7 +229,12 @@ function keepBaseQuantity(known: InvoiceLine, line: Data): Data {
 }
 
 /** Keeps the stored discount of a line if it is sent back unchanged. */
-function withStoredDiscount({ rate }: TradeSide, known: InvoiceLine, line: Data, decimals: number): Data {
+function withStoredDiscount(
+  { rate }: TradeSide,
+  known: InvoiceLine,
+  line: RequestData,
+  decimals: number,
+): RequestData {
   const { discount_type: type, discount_amount: amount = known.discount_amount } = line
   if (type || amount !== known.discount_amount) return line
   const { quantity, discount_rate: discountRate, discount_amount: discountAmount } = known
@@ -246,7 +251,7 @@ function withStoredDiscount({ rate }: TradeSide, known: InvoiceLine, line: Data,
 function keepIdentity(
   { rate }: TradeSide,
   stored: readonly InvoiceLine[],
-  sent: readonly Data[],
+  sent: readonly RequestData[],
   lines: readonly ComputedLine[],
 ): ComputedLine[] {
   const free = new Map<unknown, InvoiceLine>(stored.map((line) => [line.id, line]))

@@ -7,12 +7,13 @@ import { settings } from '../../company/settings.ts'
 import type { SqlValue } from '../../db/connection.ts'
 import { db } from '../../db/connections.ts'
 import { insertRow } from '../../db/rows.ts'
+import type { RequestData } from '../../http/requestFields.ts'
 import { insertPeriods } from '../../ledger/fiscal/generation.ts'
 import { createDocument } from '../../stock/documents/drafts.ts'
 import { postDocument } from '../../stock/documents/posting.ts'
 import { getFefoAllocations } from '../../stock/lots/fefo.ts'
 import { createLot } from '../../stock/lots/lots.ts'
-import type { Data, Filters } from '../requests.ts'
+import type { Filters } from '../requests.ts'
 import { cancelReturn } from '../returns/cancelling.ts'
 import { createReturn } from '../returns/creation.ts'
 import { SIDES, type TradeSide } from '../sides.ts'
@@ -59,9 +60,9 @@ function addCalendar(): void {
 const NOTEBOOK = { product_id: 'prd', quantity: 3, unit_price: 10 }
 const SERVICE = { description: 'توصيل', quantity: 1, unit_price: 5 }
 
-const sell = (data: Data = {}) =>
+const sell = (data: RequestData = {}) =>
   createInvoice(ctx, sales, { customer_id: 'cust', items: [NOTEBOOK, SERVICE], ...data })
-const buy = (data: Data = {}) =>
+const buy = (data: RequestData = {}) =>
   createInvoice(ctx, purchases, { supplier_id: 'sup', items: [{ product_id: 'prd', unit_cost: 6 }], ...data })
 
 const stock = (quantity: number, unit_cost = 6) =>
@@ -360,7 +361,7 @@ describe('editing an invoice', () => {
     const { id, lines } = sell({ auto_post: true, invoice_date: '2026-02-01', items, discount_amount: 3 })
     stock(50, 15)
     const before = written()
-    const edit = (data: Data) => updateInvoice(ctx, sales, id, { items, ...data })
+    const edit = (data: RequestData) => updateInvoice(ctx, sales, id, { items, ...data })
     // First without the ids of the lines, as the page sends them, then with an id but without the product.
     const described = { ...items[0], description: 'دفتر مسطر' }
     const noted = edit({ notes: 'عاجل', due_date: '2026-05-01', items: [described] })
@@ -481,7 +482,7 @@ describe('editing an invoice', () => {
 
   it('is refused if it conflicts with payments, returns or the tax authority', () => {
     const { id, invoice_number } = sell({ auto_post: true, items: [SERVICE] })
-    const edit = (data: Data = {}) => updateInvoice(ctx, sales, id, { items: [SERVICE], ...data })
+    const edit = (data: RequestData = {}) => updateInvoice(ctx, sales, id, { items: [SERVICE], ...data })
     assert.throws(() => edit({ items: [] }), { message: 'يجب أن تحتوي الفاتورة على بند واحد على الأقل.' })
 
     db.run('UPDATE sales_invoices SET paid_amount = 5.5 WHERE id = ?', id)
@@ -504,7 +505,8 @@ describe('editing an invoice', () => {
 
   it('updates a purchase in place unless booked values of a posted one change', () => {
     const { id } = buy({ freight_amount: 25, customs_amount: 10 })
-    const edit = (data: Data) => updateInvoice(ctx, purchases, id, { items: [{ unit_cost: 50 }], ...data })
+    const edit = (data: RequestData) =>
+      updateInvoice(ctx, purchases, id, { items: [{ unit_cost: 50 }], ...data })
     assert.equal(edit({}).total_amount, 92)
     assert.equal(edit({ freight_amount: 0 }).total_amount, 67)
     postInvoice(ctx, purchases, id)
@@ -543,13 +545,18 @@ describe('closed books', () => {
 })
 
 describe('an invoice of either side', () => {
-  const sides: readonly [TradeSide, (data?: Data) => InvoiceAnswer, prefix: string, setting: string][] = [
+  const sides: readonly [
+    TradeSide,
+    (data?: RequestData) => InvoiceAnswer,
+    prefix: string,
+    setting: string,
+  ][] = [
     [sales, sell, 'INV', 'invoice_prefix'],
     [purchases, buy, 'PO', 'purchase_prefix'],
   ]
   for (const [side, create, prefix, setting] of sides) {
     it(`of ${side.name} gets a unique number in the series of its year`, () => {
-      const number = (data?: Data) => create(data).invoice_number
+      const number = (data?: RequestData) => create(data).invoice_number
       addYear(2025)
       assert.equal(number(), `${prefix}-2026-0001`)
       assert.equal(number({ invoice_date: '2025-05-05' }), `${prefix}-2025-0001`)
@@ -561,7 +568,7 @@ describe('an invoice of either side', () => {
     })
 
     it(`of ${side.name} cannot refer to records of another company`, () => {
-      const ofOtherCompany: Data[] = [
+      const ofOtherCompany: RequestData[] = [
         { [side.partyId]: `${side.party === 'customer' ? 'cust' : 'sup'}_delta` },
         { warehouse_id: 'wh_delta' },
         { items: [{ product_id: 'prd_delta' }] },
@@ -574,7 +581,7 @@ describe('an invoice of either side', () => {
 
     it(`of ${side.name} is refused with invalid quantities, prices, discounts or products`, () => {
       const line = { description: 'سلك محذوف', quantity: 1, [side.rate]: 9 }
-      const refused: [Data, RegExp][] = [
+      const refused: [RequestData, RegExp][] = [
         [{ ...line, quantity: -1 }, /الكمية في البند رقم 2/],
         [{ ...line, [side.rate]: -9 }, /السعر في البند رقم 2/],
         [{ ...line, discount_rate: 150 }, /نسبة الخصم في البند رقم 2/],

@@ -5,8 +5,8 @@ import { COMPANY, ctxOf } from '../../../tests/harness.ts'
 import { settings } from '../../company/settings.ts'
 import { db } from '../../db/connections.ts'
 import { insertRow } from '../../db/rows.ts'
+import type { RequestData } from '../../http/requestFields.ts'
 import { getEligiblePaymentAccounts } from '../../ledger/chart/paymentAccounts.ts'
-import type { Data } from '../requests.ts'
 import { SIDES } from '../sides.ts'
 import { createInvoice } from './creation.ts'
 import { updateInvoice } from './editing.ts'
@@ -21,7 +21,7 @@ for (const side of Object.values(SIDES)) {
   const { table } = side.invoices
   const partyId = `${side.party}_1`
   insertRow(side.parties, { id: partyId, company_id: COMPANY, code: 'P1', name: 'شركة الأمل' })
-  const create = (data: Data = {}) =>
+  const create = (data: RequestData = {}) =>
     createInvoice(ctx, side, { [side.partyId]: partyId, items: [{ [side.rate]: 100 }], ...data })
 
   describe(`a payment made together with an invoice of ${side.name}`, () => {

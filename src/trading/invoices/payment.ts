@@ -5,9 +5,9 @@ import { InternalApproval } from '../../access/approval.ts'
 import { getCompanyLocalizationConfig } from '../../company/localization.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
+import type { RequestData } from '../../http/requestFields.ts'
 import { validatePaymentAccount } from '../../ledger/chart/paymentAccounts.ts'
 import { cancellationDay } from '../../ledger/fiscal/cancellationDay.ts'
-import type { Data } from '../requests.ts'
 import type { TradeSide } from '../sides.ts'
 import { paymentsOf } from '../vouchers/allocations.ts'
 import { createPayment, undoneVoucher, type Voucher, voidPayment } from '../vouchers/vouchers.ts'
@@ -59,7 +59,7 @@ export interface DraftPayment {
 
 /** Reads the payment for a draft from a request, as JSON to store. */
 export function readDraftPayment(companyId: string, sent: unknown, total: number): string | null {
-  const { amount: typed, payment_method, account_id, reference } = Object(sent) as Data
+  const { amount: typed, payment_method, account_id, reference } = Object(sent) as RequestData
   const amount = numberOrZero(typed)
   if (amount <= 0) return null
   assertWithin(companyId, amount, total)

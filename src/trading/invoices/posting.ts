@@ -4,10 +4,9 @@ import { auditBy } from '../../audit/recorder.ts'
 import { db } from '../../db/connections.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
-import { readField } from '../../http/requestFields.ts'
+import { type RequestData, readField } from '../../http/requestFields.ts'
 import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
 import { assertInUse } from '../../stock/warehouses/warehouses.ts'
-import type { Data } from '../requests.ts'
 import type { TradeSide } from '../sides.ts'
 import { namedWarehouse, resolveWarehouse } from '../warehouses.ts'
 import { assertNotArchived } from './contents.ts'
@@ -23,7 +22,7 @@ export function postInvoice(
   ctx: Ctx,
   side: TradeSide,
   idOrNumber: string,
-  data: Data = {},
+  data: RequestData = {},
 ): InvoiceAnswer & PaymentVoucherFields {
   const { companyId } = ctx
   const { texts } = INVOICES[side.name]

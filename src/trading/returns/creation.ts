@@ -9,7 +9,7 @@ import { insertRow } from '../../db/rows.ts'
 import type { Ctx } from '../../http/context.ts'
 import { businessDate } from '../../http/dates.ts'
 import { Refusal } from '../../http/refusal.ts'
-import { readField } from '../../http/requestFields.ts'
+import { type RequestData, readField } from '../../http/requestFields.ts'
 import { ensureFiscalStockColumns } from '../../ledger/fiscal/columns.ts'
 import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
 import { authorOf } from '../../ledger/journal/audit.ts'
@@ -17,7 +17,7 @@ import { assertInUse } from '../../stock/warehouses/warehouses.ts'
 import { sentLines } from '../invoices/contents.ts'
 import { getInvoice } from '../invoices/reading.ts'
 import { nextByCount } from '../numbers.ts'
-import { type Data, postsAtOnce } from '../requests.ts'
+import { postsAtOnce } from '../requests.ts'
 import type { TradeSide } from '../sides.ts'
 import { namedWarehouse } from '../warehouses.ts'
 import { type ComputedLine, readLines } from './lines.ts'
@@ -28,7 +28,7 @@ import { RETURNS } from './rules.ts'
 import { resolveReturnSettlementConfig } from './settlement.ts'
 
 /** Creates a return for one invoice, as a draft or posted at once. */
-export function createReturn(ctx: Ctx, side: TradeSide, data: Data): ReturnAnswer {
+export function createReturn(ctx: Ctx, side: TradeSide, data: RequestData): ReturnAnswer {
   const { companyId } = ctx
   const { module, returns } = side
   const { table, idPrefix, type, entity } = returns
@@ -47,7 +47,7 @@ export function createReturn(ctx: Ctx, side: TradeSide, data: Data): ReturnAnswe
 }
 
 /** Reads a new return from a request and completes it from its invoice. */
-function readReturn(ctx: Ctx, side: TradeSide, data: Data) {
+function readReturn(ctx: Ctx, side: TradeSide, data: RequestData) {
   const { companyId } = ctx
   const { word, partyId, partyName } = side
   const { texts, usualReason } = RETURNS[side.name]

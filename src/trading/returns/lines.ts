@@ -5,6 +5,7 @@ import { textOf } from '../../../core/text.ts'
 import { unitName } from '../../../core/units.ts'
 import { getCompanyLocalizationConfig } from '../../company/localization.ts'
 import { Refusal } from '../../http/refusal.ts'
+import type { RequestData } from '../../http/requestFields.ts'
 import { resolveFiscalYearIdForDate } from '../../ledger/fiscal/context.ts'
 import { isInStock } from '../../stock/cost.ts'
 import { costByMoves } from '../../stock/costByMoves.ts'
@@ -15,7 +16,6 @@ import { withCostOnDay } from '../../stock/yearCosts.ts'
 import { assertValidLine } from '../invoices/contents.ts'
 import { portionsOut } from '../invoices/portions.ts'
 import type { InvoiceAnswer } from '../invoices/reading.ts'
-import type { Data } from '../requests.ts'
 import type { TradeSide } from '../sides.ts'
 import { namedWarehouse } from '../warehouses.ts'
 import { comesInPacks, type Packing, packingOf } from './packing.ts'
@@ -34,7 +34,7 @@ export interface ComputedLine {
 export function readLines(
   companyId: string,
   side: TradeSide,
-  sent: readonly Data[],
+  sent: readonly RequestData[],
   invoice: InvoiceAnswer,
   { warehouseId, date }: { warehouseId: string | null; date: string },
 ): ComputedLine[] {
@@ -97,7 +97,10 @@ function costOfReturned(invoice: InvoiceAnswer, product: Product, date: string):
 }
 
 /** The invoice line that a return line refers to, if any. */
-function originalOf(invoiced: ReadonlyMap<string, ReturnableLine>, line: Data): ReturnableLine | undefined {
+function originalOf(
+  invoiced: ReadonlyMap<string, ReturnableLine>,
+  line: RequestData,
+): ReturnableLine | undefined {
   const named = textOf(line.original_line_id || line.line_id)
   if (!named) return undefined
   const original = invoiced.get(named)
@@ -105,7 +108,7 @@ function originalOf(invoiced: ReadonlyMap<string, ReturnableLine>, line: Data): 
   return original
 }
 
-function productOf(companyId: string, line: Data, original?: ReturnableLine): Product | undefined {
+function productOf(companyId: string, line: RequestData, original?: ReturnableLine): Product | undefined {
   // If the product was deleted after the sale, its name is missing.
   const named = original ? original.product_name && original.product_id : textOf(line.product_id)
   const name = original?.description || textOf(line.description) || textOf(named)
@@ -113,7 +116,7 @@ function productOf(companyId: string, line: Data, original?: ReturnableLine): Pr
 }
 
 /** Reads the quantity of a line, which can be given in packs and pieces, in base units, or in a named unit. */
-function quantityOf(line: Data, packing: Packing, original?: ReturnableLine): ReturnedQuantity {
+function quantityOf(line: RequestData, packing: Packing, original?: ReturnableLine): ReturnedQuantity {
   const { base_unit, pack_unit, pieces_per_pack } = packing
   const pieces = (quantity: number) => ({ quantity, unit: base_unit, factor: 1, baseQuantity: quantity })
   if (line.pack_quantity != null || line.loose_quantity != null) {

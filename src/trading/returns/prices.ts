@@ -3,9 +3,9 @@ import { positiveOrZero, readNumber, round } from '../../../core/numbers.ts'
 import { baseRateOf, creditOf, type ReturnTerms, returnLine, returnTerms } from '../../../core/returns.ts'
 import { textOf } from '../../../core/text.ts'
 import { getCompanyLocalizationConfig } from '../../company/localization.ts'
+import type { RequestData } from '../../http/requestFields.ts'
 import type { InvoiceLine } from '../invoices/invoices.ts'
 import type { InvoiceAnswer } from '../invoices/reading.ts'
-import type { Data } from '../requests.ts'
 import type { TradeSide } from '../sides.ts'
 import type { ReturnableLine } from './returnable.ts'
 
@@ -74,7 +74,7 @@ export const termsOf = ({ rate }: TradeSide, prices: ReturnPrices, factor: numbe
 /** The amounts of a returned line. Prices missing from the request are taken from the invoice. */
 export function resolveReturnLineFinancials(
   side: TradeSide,
-  sent: Data,
+  sent: RequestData,
   invoiced: InvoicedPrices | undefined,
   { quantity, baseQuantity, factor }: ReturnedQuantity,
   decimals: number,
@@ -104,7 +104,7 @@ type InvoicedPrices = ReturnPrices &
 const isGiven = (value: unknown): boolean => textOf(value) !== ''
 
 /** The fields of a line that can contain a price. The first one is per base unit. */
-export const ratesSent = ({ rate }: TradeSide, sent: Data): unknown[] => [
+export const ratesSent = ({ rate }: TradeSide, sent: RequestData): unknown[] => [
   sent[`base_${rate}`],
   sent[rate],
   sent.unit_price,
@@ -113,7 +113,7 @@ export const ratesSent = ({ rate }: TradeSide, sent: Data): unknown[] => [
 
 function baseRateIn(
   side: TradeSide,
-  sent: Data,
+  sent: RequestData,
   invoiced: InvoicedPrices | undefined,
   factor: number,
   invoicedRate: number,

@@ -1,7 +1,7 @@
 import { db } from '../../db/connections.ts'
 import type { Ctx } from '../../http/context.ts'
 import { businessDate } from '../../http/dates.ts'
-import type { Data } from '../requests.ts'
+import type { RequestData } from '../../http/requestFields.ts'
 import type { TradeSide } from '../sides.ts'
 import { assertGoodsLeft, cancelReturn } from './cancelling.ts'
 import { createReturn } from './creation.ts'
@@ -11,7 +11,7 @@ import { type ReturnAnswer, requireReturn } from './reading.ts'
  * Replaces a wrong return by a new one. Goods of the old return may be sold already, and the new one may need goods
  * that the old one still holds, so the stock is checked only after both are written.
  */
-export function replaceReturn(ctx: Ctx, side: TradeSide, id: string, data: Data): ReturnAnswer {
+export function replaceReturn(ctx: Ctx, side: TradeSide, id: string, data: RequestData): ReturnAnswer {
   const replaced = requireReturn(ctx.companyId, side, id)
   const replacing = db.transaction(() => {
     cancelReturn(ctx, side, id, 'تصحيح، وحل محله مردود آخر', {

@@ -9,12 +9,12 @@ import { settings } from '../../company/settings.ts'
 import type { SqlValue } from '../../db/connection.ts'
 import { db } from '../../db/connections.ts'
 import { insertRow, updateRow } from '../../db/rows.ts'
+import type { RequestData } from '../../http/requestFields.ts'
 import { seedDefaultAccounts } from '../../ledger/chart/template.ts'
 import { insertPeriods } from '../../ledger/fiscal/generation.ts'
 import { createInvoice } from '../invoices/creation.ts'
 import { getInvoice, type InvoiceAnswer } from '../invoices/reading.ts'
 import { voidInvoice } from '../invoices/voiding.ts'
-import type { Data } from '../requests.ts'
 import { SIDES, type TradeSide } from '../sides.ts'
 import { createPayment, voidPayment } from '../vouchers/vouchers.ts'
 import { cancelReturn } from './cancelling.ts'
@@ -58,14 +58,14 @@ beforeEach(() => {
 
 const PACKS = { product_id: 'prd', quantity: 10, unit: 'كرتونة' }
 
-const buy = (data: Data = {}) =>
+const buy = (data: RequestData = {}) =>
   createInvoice(ctx, purchases, {
     supplier_id: 'sup',
     auto_post: true,
     items: [{ ...PACKS, unit_cost: 60, tax_rate: 14 }],
     ...data,
   })
-const sell = (data: Data = {}) =>
+const sell = (data: RequestData = {}) =>
   createInvoice(ctx, sales, {
     customer_id: 'cust',
     auto_post: true,
@@ -74,7 +74,7 @@ const sell = (data: Data = {}) =>
   })
 
 /** Returns 16 pieces of the first line by default, in the form that the dialog sends. */
-const giveBack = (side: TradeSide, invoice: InvoiceAnswer, data: Data = {}) =>
+const giveBack = (side: TradeSide, invoice: InvoiceAnswer, data: RequestData = {}) =>
   createReturn(ctx, side, {
     original_invoice_id: invoice.id,
     lines: [{ original_line_id: invoice.lines[0]?.id, pack_quantity: 1, loose_quantity: 4 }],
@@ -82,7 +82,7 @@ const giveBack = (side: TradeSide, invoice: InvoiceAnswer, data: Data = {}) =>
   })
 
 /** Everything that is left of an invoice, with the prices and rates that the dialog receives. */
-const wholeOf = (side: TradeSide, { id }: InvoiceAnswer): Data => ({
+const wholeOf = (side: TradeSide, { id }: InvoiceAnswer): RequestData => ({
   lines: getInvoiceReturnableItems(COMPANY, side, id).lines.map(({ remaining_base_quantity, ...line }) => ({
     ...line,
     loose_quantity: remaining_base_quantity,
@@ -245,7 +245,7 @@ describe('a return of a sale', () => {
   it('in several parts credits exactly the invoiced amount in total, unless a part has another price', () => {
     buy()
     const items = [{ product_id: 'prd', quantity: 3, unit_price: 30, tax_rate: 14 }]
-    const partsOf = (...returns: Data[][]) => {
+    const partsOf = (...returns: RequestData[][]) => {
       const invoice = sell({ items, discount_amount: 0.01 })
       const original_line_id = invoice.lines[0]?.id
       return returns.map((lines) => {
@@ -274,7 +274,7 @@ describe('a return of a sale', () => {
     buy()
     const invoice = sell({ items: [{ ...PACKS, unit_price: 100, tax_rate: 0 }] })
     const original_line_id = invoice.lines[0]?.id
-    const cases: [line: Data, total: number, unitPrice: number][] = [
+    const cases: [line: RequestData, total: number, unitPrice: number][] = [
       [{ quantity: 2 }, 200, 100],
       // The displayed price, a twelfth of the price of a pack, is rounded to 8.3333.
       [{ loose_quantity: 12, base_unit_price: 8.3333 }, 100, 8.3333],
@@ -360,7 +360,7 @@ describe('the remaining amount of an invoice', () => {
       const { remaining_amount, paid_amount, status } = getInvoice(COMPANY, side, id) as InvoiceAnswer
       return [remaining_amount, paid_amount, status]
     }
-    const pay = (amount: number, data: Data = {}) =>
+    const pay = (amount: number, data: RequestData = {}) =>
       createPayment(ctx, {
         type: side.voucher,
         party_id: side === sales ? 'cust' : 'sup',
@@ -477,7 +477,7 @@ describe('a refused return', () => {
     const other = sell({ items: [{ description: 'خدمة', unit_price: 1 }] })
     db.run("UPDATE sales_invoices SET invoice_date = '2026-02-10'")
     const original_line_id = invoice.lines[0]?.id
-    const cases: [data: Data, message: RegExp][] = [
+    const cases: [data: RequestData, message: RegExp][] = [
       [{ original_invoice_id: '' }, /^يجب تحديد فاتورة المبيعات الأصلية المراد الإرجاع منها\.$/],
       [{ original_invoice_id: 'sinv_7' }, /^فاتورة المبيعات الأصلية غير موجودة\.$/],
       [{ lines: [] }, /^يجب تحديد الأصناف والكميات المراد إرجاعها\.$/],

@@ -5,9 +5,9 @@ import { InternalApproval } from '../../access/approval.ts'
 import { getCompanyLocalizationConfig } from '../../company/localization.ts'
 import { updateRow } from '../../db/rows.ts'
 import type { Ctx } from '../../http/context.ts'
+import type { RequestData } from '../../http/requestFields.ts'
 import type { Account } from '../../ledger/chart/accounts.ts'
 import { validatePaymentAccount } from '../../ledger/chart/paymentAccounts.ts'
-import type { Data } from '../requests.ts'
 import { SIDES, type TradeSide } from '../sides.ts'
 import { partyTypeOf } from '../vouchers/kinds.ts'
 import { createPayment } from '../vouchers/vouchers.ts'
@@ -20,7 +20,7 @@ import { RETURNS } from './rules.ts'
  */
 export function resolveReturnSettlementConfig(
   companyId: string,
-  data: Data,
+  data: RequestData,
   total: number,
   decimals: number,
   unpaid = 0,

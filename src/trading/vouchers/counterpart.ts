@@ -2,11 +2,11 @@ import { firstOf } from '../../../core/audit/values.ts'
 import { db } from '../../db/connections.ts'
 import { findOwned } from '../../db/owned.ts'
 import { Refusal } from '../../http/refusal.ts'
+import type { RequestData } from '../../http/requestFields.ts'
 import { type Account, getAccount } from '../../ledger/chart/accounts.ts'
 import { KINDS as HOLDERS, type Kind as HolderKind } from '../../ledger/chart/holders.ts'
 import { findInvoice, type Invoice } from '../invoices/invoices.ts'
 import type { TradingParty } from '../parties.ts'
-import type { Data } from '../requests.ts'
 import type { TradeSide } from '../sides.ts'
 import type { VoucherKind } from './kinds.ts'
 
@@ -23,7 +23,7 @@ export interface Counterpart {
 }
 
 /** Finds the party, account and invoice of a payment. A request may name any of them, and the others follow from it. */
-export function findCounterpart(companyId: string, kind: VoucherKind, data: Data): Counterpart {
+export function findCounterpart(companyId: string, kind: VoucherKind, data: RequestData): Counterpart {
   const { side, settles, missing } = kind
   const sent = firstOf('party_id partyId customerId supplierId', data)
   const chosen = firstOf('counter_account_id counterAccountId target_account_id targetAccountId', data)
@@ -72,7 +72,7 @@ export const isCoveredBySide = (
 function paidInvoice(
   companyId: string,
   side: TradeSide,
-  data: Data,
+  data: RequestData,
   account: Account | undefined,
 ): Invoice | undefined {
   const named = firstOf('invoice_id invoiceId', data)

@@ -12,13 +12,13 @@ import { insertRow } from '../../db/rows.ts'
 import type { Ctx } from '../../http/context.ts'
 import { businessDate } from '../../http/dates.ts'
 import { Refusal } from '../../http/refusal.ts'
+import type { RequestData } from '../../http/requestFields.ts'
 import { validatePaymentAccount } from '../../ledger/chart/paymentAccounts.ts'
 import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
 import { authorOf } from '../../ledger/journal/audit.ts'
 import { writeDocumentEntry } from '../entries.ts'
 import { nextByCount } from '../numbers.ts'
 import { chooseCashAccount, partyAccount } from '../parties.ts'
-import type { Data } from '../requests.ts'
 import { type Allocation, invoiceColumns, writeAllocations } from './allocations.ts'
 import { movePartiesWithEntry } from './balances.ts'
 import { type Counterpart, findCounterpart, isCoveredBySide } from './counterpart.ts'
@@ -45,7 +45,7 @@ interface CheckedRequest {
  */
 export function createPayment(
   ctx: Ctx,
-  data: Data,
+  data: RequestData,
   internal?: InternalApproval,
   { isAtOnce = false } = {},
 ): Voucher {
@@ -72,7 +72,7 @@ export function createPayment(
   return db.transaction(() => writeVoucher(ctx, data, request))
 }
 
-function requestedKind({ type, return_type, party_type }: Data): VoucherKind {
+function requestedKind({ type, return_type, party_type }: RequestData): VoucherKind {
   const kind = findKind({
     type: textOf(type),
     return_type: textOf(return_type),
@@ -84,7 +84,7 @@ function requestedKind({ type, return_type, party_type }: Data): VoucherKind {
   )
 }
 
-function writeVoucher(ctx: Ctx, data: Data, request: CheckedRequest): Voucher {
+function writeVoucher(ctx: Ctx, data: RequestData, request: CheckedRequest): Voucher {
   const { companyId } = ctx
   const { kind, amount, date, method, accountId, counterpart } = request
   const { name, partyId, account } = counterpart
@@ -120,7 +120,11 @@ function writeVoucher(ctx: Ctx, data: Data, request: CheckedRequest): Voucher {
 /**
  * Pays open invoices, unless the request excludes it or the money is booked to another account than that of the party.
  */
-function settle(companyId: string, data: Data, { kind, amount, counterpart }: CheckedRequest): Allocation[] {
+function settle(
+  companyId: string,
+  data: RequestData,
+  { kind, amount, counterpart }: CheckedRequest,
+): Allocation[] {
   const { party, account, invoice } = counterpart
   const paysNoOthers =
     data.skip_auto_settle || data.skipAutoSettle || (account && account.id !== party?.account_id)
@@ -132,7 +136,7 @@ function settle(companyId: string, data: Data, { kind, amount, counterpart }: Ch
 }
 
 /** The return that a refund belongs to. Vouchers that pay invoices have none. */
-function refundedReturn(companyId: string, { side, settles }: VoucherKind, data: Data) {
+function refundedReturn(companyId: string, { side, settles }: VoucherKind, data: RequestData) {
   const id = settles ? undefined : firstOf('return_id', data)
   const { table, type } = side.returns
   const missing = `مردود ال${side.word} غير موجود.`

@@ -8,6 +8,7 @@ import { settings } from '../../company/settings.ts'
 import { db } from '../../db/connections.ts'
 import { insertRow } from '../../db/rows.ts'
 import { recomputeVoucherAllocations } from '../../db/voucherAllocations.ts'
+import type { RequestData } from '../../http/requestFields.ts'
 import { getAccountByCode } from '../../ledger/chart/accounts.ts'
 import {
   ensureCustomerAccount,
@@ -25,7 +26,6 @@ import { createExpense } from '../expenses.ts'
 import { createInvoice } from '../invoices/creation.ts'
 import { getInvoice, type InvoiceAnswer } from '../invoices/reading.ts'
 import { voidInvoice } from '../invoices/voiding.ts'
-import type { Data } from '../requests.ts'
 import { createReturn } from '../returns/creation.ts'
 import { getInvoiceReturnableItems } from '../returns/returnable.ts'
 import { SIDES, type TradeSide } from '../sides.ts'
@@ -68,7 +68,7 @@ const codesOf = (entryId: string | null) =>
     .map(({ code }) => code)
 
 for (const side of Object.values(SIDES)) {
-  const pay = (data: Data) => createPayment(ctx, { type: side.voucher, date: '2026-03-01', ...data })
+  const pay = (data: RequestData) => createPayment(ctx, { type: side.voucher, date: '2026-03-01', ...data })
   const stateOf = (id: string) => {
     const found = getInvoice(COMPANY, side, id)
     return [found?.status, found?.paid_amount, found?.remaining_amount]
@@ -150,7 +150,7 @@ for (const side of Object.values(SIDES)) {
       })
       insertRow(side.parties, { id: `theirs_${partyId}`, company_id: OTHER_COMPANY, code: 'X', name: 'غريب' })
       const open = invoice(side, '2026-01-05', 100)
-      const refusals: [Data, RegExp][] = [
+      const refusals: [RequestData, RegExp][] = [
         [{ invoice_id: paid.id }, /بحالة \(PAID\)/],
         [{ invoice_id: draft.id }, /بحالة \(DRAFT\)/],
         [{ invoice_id: 'none' }, /المرتبطة غير موجودة/],
@@ -204,7 +204,7 @@ it('an invoice counts as paid when only a rounding remainder is left, which can 
 
   // A remaining cent of an old invoice takes nothing from a newer one.
   const [old, young] = [invoice(SIDES.sales, '2026-01-05', 100), invoice(SIDES.sales, '2026-01-06', 50)]
-  const receive = (data: Data) =>
+  const receive = (data: RequestData) =>
     createPayment(ctx, { type: 'CUSTOMER_RECEIPT', date: '2026-03-01', party_id: partyId, ...data })
   receive({ amount: 99.99, invoice_id: old.id })
   assert.equal(receive({ amount: 50 }).invoice_id, young.id)
@@ -321,7 +321,7 @@ it('a payment booked to another account of the party pays no invoice', () => {
 
 it('a payment for an invoice is booked to the account of its party, even if another was chosen', () => {
   const { id, invoice_number } = invoice(SIDES.sales, '2026-01-05', 100)
-  const pay = (data: Data) =>
+  const pay = (data: RequestData) =>
     createPayment(ctx, {
       type: 'CUSTOMER_RECEIPT',
       date: '2026-03-01',
@@ -373,7 +373,7 @@ it('sellers and buyers see the vouchers of their side, and sums of these only', 
   const wages = idOf('321000')
   const unnamed = (side: TradeSide) =>
     createInvoice(ctx, side, { items: [{ quantity: 2, [side.rate]: 50, tax_rate: 0 }], auto_post: true }).id
-  const cases: [Data, seenBy?: TradeSide['name']][] = [
+  const cases: [RequestData, seenBy?: TradeSide['name']][] = [
     [{ ...payment, counter_account_id: ensureCustomerAccount(COMPANY, partyId)?.id }, 'sales'],
     [{ ...payment, counter_account_id: ensureCustomerAdvanceAccount(COMPANY, partyId)?.id }, 'sales'],
     [{ ...receipt, counter_account_id: ensureSupplierAccount(COMPANY, partyId)?.id }, 'purchases'],
@@ -448,7 +448,7 @@ it('receipts and payments are numbered separately and listed with the latest fir
 })
 
 it('an expense is booked to the account that matches its category', () => {
-  const cases: [Data, debited: string, credited: string][] = [
+  const cases: [RequestData, debited: string, credited: string][] = [
     [{ category: 'إيجارات وصيانة' }, '322000', '121000'],
     [{ category: 'فاتورة كهرباء', payment_method: 'TRANSFER' }, '323000', '121004'],
     [{ category: 'متنوع' }, '320000', '121000'],
