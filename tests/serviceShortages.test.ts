@@ -7,7 +7,7 @@ import { it } from 'node:test'
 import { api } from '../src/api.ts'
 import { insertRow } from '../src/db/rows.ts'
 import { REPORTS } from '../src/manufacturing/reports/registry.ts'
-import { assignTo } from '../src/stock/products/places.ts'
+import { assignTo } from '../src/stock/products/productWarehouses.ts'
 import { COMPANY, startServer } from './harness.ts'
 import { addBill, addOrder, FLOUR, SALT, STORE } from './workshop.ts'
 

@@ -27,13 +27,14 @@ const requests = new Map<string, number[]>()
 export function requestPasswordReset(email: unknown, { ip }: { ip?: string } = {}): { success: true } {
   const address = normalizeLogin(email)
   if (address && address.length <= MAX_ADDRESS_LENGTH) {
-    if (mayRequest(`${ip || 'global'}_${address}`)) issueLinks(address)
+    if (countRequest(`${ip || 'global'}_${address}`)) issueLinks(address)
     else console.warn(`[Security] Password reset rate limit exceeded for: ${address}`)
   }
   return { success: true }
 }
 
-function mayRequest(key: string): boolean {
+/** Counts a request. Returns false if there were too many of late. */
+function countRequest(key: string): boolean {
   const now = Date.now()
   const isCounted = (instant: number) => isRecent(instant, WINDOW_MS, now)
   for (const [silent, instants] of requests) {

@@ -26,7 +26,7 @@ export interface BackupStatus {
 const HOUR_MS = 3_600_000
 const DAY_MS = 24 * HOUR_MS
 const RECENT_MS = 36 * HOUR_MS
-const FIRST_CHECK_MS = 30_000
+const TIMER_INTERVAL_MS = 30_000
 const CHECK_INTERVAL_MS = 4 * HOUR_MS
 const AUTO_BACKUP_PREFIX = 'QORVELIUM_AutoDaily_'
 const MIN_KEPT_BACKUPS = 7
@@ -37,7 +37,7 @@ let isRunning = false
 /** Starts the timer that creates a backup whenever the newest one is too old. */
 export function startDailyBackups(): void {
   if (timer) return
-  timer = setInterval(checkIfDue, FIRST_CHECK_MS).unref()
+  timer = setInterval(checkIfDue, TIMER_INTERVAL_MS).unref()
   console.log('[AutoBackup] Automated Daily Backup & Retention service initialized.')
 }
 

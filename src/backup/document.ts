@@ -79,11 +79,11 @@ interface OpenText {
 
 const isEven = (count: number): boolean => count % 2 === 0
 
-/** Counts the backslashes directly before `place`, including those at the end of the previous part. */
-function slashesBefore(part: Buffer, place: number, earlier: number): number {
+/** Counts the backslashes directly before `end`, including those at the end of the previous part. */
+function slashesBefore(part: Buffer, end: number, earlier: number): number {
   let count = 0
-  while (count < place && part[place - count - 1] === BACKSLASH) count++
-  return count === place ? count + earlier : count
+  while (count < end && part[end - count - 1] === BACKSLASH) count++
+  return count === end ? count + earlier : count
 }
 
 function closeString({ from, start }: OpenText, to: number, end: Buffer): Buffer[] {

@@ -22,8 +22,8 @@ const MAX_LISTED_BACKUPS = 5
 export function explainFailedStart(error: unknown): FailedStart {
   if (error instanceof Refusal) return { reason: error.message }
   const file = expectedFile()
-  const place = (path: string) => ({ heading: 'مكان قاعدة البيانات', items: [isolateLeftToRight(path)] })
-  if (isDiskFull(error)) return { reason: DISK_FULL, lists: [place(fileOnFullestDisk(file))] }
+  const location = (path: string) => ({ heading: 'مكان قاعدة البيانات', items: [isolateLeftToRight(path)] })
+  if (isDiskFull(error)) return { reason: DISK_FULL, lists: [location(fileOnFullestDisk(file))] }
   const isThere = existsSync(file)
   const { backupsList } = getStorageDetails({ path: file, integrityStatus: '' }).backup
   const backups = backupsList
@@ -35,7 +35,7 @@ export function explainFailedStart(error: unknown): FailedStart {
   return {
     reason: isThere ? describeError(error) : MISSING,
     lists: [
-      place(file),
+      location(file),
       ...(backups.length > 0 ? [{ heading: 'أحدث النسخ الاحتياطية على هذا الجهاز', items: backups }] : []),
       {
         heading: 'إن لم ينفع ذلك، تعود البيانات هكذا',

@@ -11,11 +11,11 @@ import { generateSuggestedFilename, getDefaultBackupDir, PACKAGE_EXTENSION } fro
  */
 export function createSafetyBackup(reason = 'manual'): BackupCreationResult {
   const name = generateSuggestedFilename().slice(0, -PACKAGE_EXTENSION.length)
-  const place = (count: number) =>
+  const fileOf = (count: number) =>
     join(getDefaultBackupDir(), `${name}${count > 1 ? `_${count}` : ''}${PACKAGE_EXTENSION}`)
   let count = 1
-  while (existsSync(place(count))) count++
-  const backup = createBackup(place(count))
+  while (existsSync(fileOf(count))) count++
+  const backup = createBackup(fileOf(count))
   console.log(`[Backup] Safety backup (${reason}): ${backup.filePath}`)
   return backup
 }

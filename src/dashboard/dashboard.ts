@@ -79,17 +79,17 @@ export function getDashboardMetrics(
 
 async function getPersonalizedDashboard(viewer: Viewer, figures: FiscalFigures): Promise<DashboardPayload> {
   const { user, roles, clientLocalDate: today } = viewer
-  const placed = arrangedWidgets(viewer, figures.companyId)
-  const shown = placed.filter(({ place }) => place.isVisible)
+  const widgetsInOrder = arrangedWidgets(viewer, figures.companyId)
+  const shown = widgetsInOrder.filter(({ arranged }) => arranged.isVisible)
   await mapInTurns(shown, ({ widget }) => preloadPriorYearNotice(widget, figures))
-  const widgets = await mapInTurns(shown, ({ widget, place }) => resolveWidget(widget, place, figures))
+  const widgets = await mapInTurns(shown, ({ widget, arranged }) => resolveWidget(widget, arranged, figures))
   const quickActions = getAuthorizedQuickActions(viewer)
   const alerts = getAuthorizedAlerts(viewer, figures)
   const counts = getAuthorizedCounts(viewer, figures)
   return {
     year: shownYear(figures, today),
     widgets,
-    allAuthorizedWidgets: placed.map(({ place }) => place),
+    allAuthorizedWidgets: widgetsInOrder.map(({ arranged }) => arranged),
     kpis: keyFigures(widgets.map(({ id, data }) => [id, data.value])),
     counts,
     quickActions,
@@ -117,17 +117,17 @@ function shownYear({ companyId, year, lacksOpening }: FiscalFigures, today: stri
 }
 
 /** The widgets that the user may see, in the user's order, or else in that of the catalogue. */
-function arrangedWidgets(viewer: Viewer, companyId: string): { widget: Widget; place: ArrangedWidget }[] {
+function arrangedWidgets(viewer: Viewer, companyId: string): { widget: Widget; arranged: ArrangedWidget }[] {
   const preferences = getUserDashboardPreferences(viewer.user.id, companyId)
   return WIDGET_CATALOG.map((widget, position) => {
     const { id, category, titleAr, titleEn, icon } = widget
     const preference = preferences.find(({ widget_id }) => widget_id === id)
     const isVisible = preference?.is_visible !== 0
     const sortOrder = preference?.sort_order ?? (position + 1) * 10
-    return { widget, place: { id, category, titleAr, titleEn, icon, isVisible, sortOrder } }
+    return { widget, arranged: { id, category, titleAr, titleEn, icon, isVisible, sortOrder } }
   })
     .filter(({ widget }) => canUserAccessWidget(viewer, widget))
-    .toSorted((a, b) => a.place.sortOrder - b.place.sortOrder)
+    .toSorted((a, b) => a.arranged.sortOrder - b.arranged.sortOrder)
 }
 
 /**
@@ -143,12 +143,12 @@ function preloadPriorYearNotice(widget: Widget, figures: FiscalFigures): void {
 }
 
 /** An error in one figure becomes part of its widget, so that the other widgets are still shown. */
-function resolveWidget(widget: Widget, place: ArrangedWidget, figures: FiscalFigures): DashboardWidget {
+function resolveWidget(widget: Widget, arranged: ArrangedWidget, figures: FiscalFigures): DashboardWidget {
   const { type, unit, unitEn } = widget
   try {
-    return { ...place, type, unit, unitEn, data: computeWidget(widget, figures) }
+    return { ...arranged, type, unit, unitEn, data: computeWidget(widget, figures) }
   } catch (error) {
     console.error(`Error computing widget ${widget.id}:`, error)
-    return { ...place, type, unit, unitEn, data: { value: 0, error: 'تعذر حساب هذا المؤشر.' } }
+    return { ...arranged, type, unit, unitEn, data: { value: 0, error: 'تعذر حساب هذا المؤشر.' } }
   }
 }

@@ -129,7 +129,7 @@ export const checkpointInBackground = (): void =>
 /** The `total_changes()` of each connection at the last call of `wasIdleSinceLastCall`. */
 const changesSeen = new WeakMap<Connection, number>()
 
-function isIdle(connection: Connection): boolean {
+function wasIdleSinceLastCall(connection: Connection): boolean {
   const { changes } = connection.get<{ changes: number }>('SELECT total_changes() AS changes') ?? {
     changes: 0,
   }
@@ -145,7 +145,7 @@ function isIdle(connection: Connection): boolean {
 export function analyzeTables({ isAtRest = false } = {}): void {
   for (const connection of [companyConnection, platformConnection]) {
     try {
-      if (connection && (isAtRest || isIdle(connection))) connection.analyzeTables()
+      if (connection && (isAtRest || wasIdleSinceLastCall(connection))) connection.analyzeTables()
     } catch (error) {
       console.warn('[Database] Tables not analysed:', (error as Error).message)
     }

@@ -113,9 +113,9 @@ export function followMoves(folder: string, before: readonly string[] = []): str
   const notice = join(folder, MOVED_NOTICE)
   if (!existsSync(notice)) return folder
   const [, rest = ''] = retryWhileLocked(() => readFileSync(notice, 'utf8')).split(NEW_FOLDER_LABEL)
-  const [place = ''] = rest.split('\r\n')
-  const isKnown = place && !before.includes(place) && companyDbFile(place)
-  return isKnown ? followMoves(place, [...before, folder]) : folder
+  const [target = ''] = rest.split('\r\n')
+  const isKnown = target && !before.includes(target) && companyDbFile(target)
+  return isKnown ? followMoves(target, [...before, folder]) : folder
 }
 
 /**
@@ -160,7 +160,7 @@ export const dataConfigService = {
 
 /** The move of the data out of a folder, or out of its parent folder, if the data now lies elsewhere. */
 export function findMoveFrom(folder: string): { from: string; to: string } | undefined {
-  const from = [folder, dirname(folder)].find((place) => existsSync(join(place, MOVED_NOTICE)))
+  const from = [folder, dirname(folder)].find((one) => existsSync(join(one, MOVED_NOTICE)))
   const to = dataConfigService.config.dataPath
   return from && to && resolve(to) !== from ? { from, to } : undefined
 }

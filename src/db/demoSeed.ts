@@ -100,7 +100,8 @@ export function runDemoSeed(force = false): string {
     settings.write(COMPANY, 'setup_completed', 'true', 'system')
   }
   for (const branch of BRANCHES) upsertRow('branches', { ...branch, company_id: COMPANY, is_active: 1 })
-  for (const place of WAREHOUSES) upsertRow('warehouses', { ...place, company_id: COMPANY, is_active: 1 })
+  for (const warehouse of WAREHOUSES)
+    upsertRow('warehouses', { ...warehouse, company_id: COMPANY, is_active: 1 })
 
   const password_hash = hashPassword(password)
   for (const { role, ...user } of USERS) {

@@ -186,8 +186,8 @@ export function recomputeStockTotals(connection: Pick<Connection, 'run'>, compan
     companyId ?? null,
   )
   connection.run(
-    `UPDATE warehouse_stock AS place SET quantity = (${held} place.product_id AND day.warehouse_id = place.warehouse_id)
-     WHERE ${isAffected} place.product_id)`,
+    `UPDATE warehouse_stock AS stored SET quantity = (${held} stored.product_id AND day.warehouse_id = stored.warehouse_id)
+     WHERE ${isAffected} stored.product_id)`,
     companyId ?? null,
   )
 }
@@ -209,7 +209,7 @@ export function recomputeStockDays(connection: Pick<Connection, 'run' | 'all'>, 
        LEFT JOIN json_each(?) scale ON scale.key = sm.company_id
        WHERE sm.company_id = COALESCE(?, sm.company_id)),
      effect AS (
-       SELECT company_id, product_id, warehouse_id AS place, year, day, is_count, written, id, row, cost, scale,
+       SELECT company_id, product_id, warehouse_id AS warehouse, year, day, is_count, written, id, row, cost, scale,
          IIF(type = 'ADJUSTMENT' AND NOT is_count, COALESCE(stock_change, quantity), ${SIGNED_QUANTITY} - IFNULL(undone_later, 0)) AS change
        FROM move
        UNION ALL
@@ -217,19 +217,19 @@ export function recomputeStockDays(connection: Pick<Connection, 'run' | 'all'>, 
        FROM move
        WHERE type = 'TRANSFER' AND destination_warehouse_id <> ''),
      counted AS (
-       SELECT *, SUM(is_count) OVER (PARTITION BY product_id, place, year ORDER BY day, written) AS counts
+       SELECT *, SUM(is_count) OVER (PARTITION BY product_id, warehouse, year ORDER BY day, written) AS counts
        FROM effect),
      running AS (
-       SELECT *, SUM(change) OVER (PARTITION BY product_id, place, year, counts ORDER BY day, written) AS held,
-         LEAD(day) OVER (PARTITION BY product_id, place, year ORDER BY day, written) AS next_day
+       SELECT *, SUM(change) OVER (PARTITION BY product_id, warehouse, year, counts ORDER BY day, written) AS held,
+         LEAD(day) OVER (PARTITION BY product_id, warehouse, year ORDER BY day, written) AS next_day
        FROM counted),
      changed AS (
-       SELECT *, ROUND(held - LAG(held, 1, 0) OVER (PARTITION BY product_id, place, year ORDER BY day, written), 4) AS changed
+       SELECT *, ROUND(held - LAG(held, 1, 0) OVER (PARTITION BY product_id, warehouse, year ORDER BY day, written), 4) AS changed
        FROM running)
      SELECT *,
        SUM(SIGN(changed) * ${ROUNDED('ABS(changed) * cost', 'scale')}) OVER in_year AS worth,
        SUM(IIF(cost = 0, changed, 0)) OVER in_year AS uncosted
-     FROM changed WINDOW in_year AS (PARTITION BY product_id, place, year ORDER BY day, written)
+     FROM changed WINDOW in_year AS (PARTITION BY product_id, warehouse, year ORDER BY day, written)
      ORDER BY day, written`,
     JSON.stringify(scalesOf(connection)),
     companyId ?? null,
@@ -237,7 +237,7 @@ export function recomputeStockDays(connection: Pick<Connection, 'run' | 'all'>, 
   connection.run(
     `INSERT INTO stock_days (company_id, product_id, warehouse_id, fiscal_year_id, day, held_in_year,
        worth_in_year, uncosted_in_year, is_latest, last_move_id)
-     SELECT company_id, product_id, place, year, day, held, worth, uncosted, next_day IS NULL, id
+     SELECT company_id, product_id, warehouse, year, day, held, worth, uncosted, next_day IS NULL, id
      FROM reckoned WHERE next_day IS NOT day ORDER BY rowid`,
   )
   connection.run(

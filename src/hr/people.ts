@@ -1,8 +1,8 @@
 /** SQL joins from a row to its employee, and to the employee's department and position. */
 export const employeeJoins = (employeeId: string): string =>
-  `JOIN employees employee ON employee.id = ${employeeId} ${PLACE_JOINS}`
+  `JOIN employees employee ON employee.id = ${employeeId} ${ORGANISATION_JOINS}`
 
-export const PLACE_JOINS = `LEFT JOIN departments department ON department.id = employee.department_id
+export const ORGANISATION_JOINS = `LEFT JOIN departments department ON department.id = employee.department_id
   LEFT JOIN positions position ON position.id = employee.position_id`
 
 export const IS_EMPLOYED = "employee.is_active = 1 AND employee.status IS NOT 'TERMINATED'"

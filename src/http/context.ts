@@ -58,11 +58,8 @@ export class Ctx {
   /** Today's date for this request, `YYYY-MM-DD`. */
   clientLocalDate = ''
 
-  /**
-   * The dates of everything that this request posts. If a document is moved to another date, only
-   * its new date is included.
-   */
-  writtenDays = new Set<string>()
+  /** The dates of everything that this request posts. After a correction, only the document's new date. */
+  readonly writtenDays = new Set<string>()
 
   #approval: Approval | undefined
 
@@ -106,6 +103,12 @@ export class Ctx {
   get approval(): Approval {
     this.#approval ??= extractManagerApproval(this.body, this.req.headers)
     return this.#approval
+  }
+
+  /** For corrections: removes all other dates from `writtenDays`. */
+  setWrittenDay(date: string): void {
+    this.writtenDays.clear()
+    this.writtenDays.add(date)
   }
 
   /** For the audit log, and for counting failed passwords. */

@@ -69,7 +69,7 @@ const DAY_MS = 86_400_000
  */
 function lastEditor({ req, session }: Ctx, id: unknown): string | undefined {
   const age = positiveOrZero(req.headers['x-form-age']) || DAY_MS
-  const act = db.get<{ user_name: string | null }>(
+  const latest = db.get<{ user_name: string | null }>(
     `SELECT user_name FROM audit_logs
      WHERE company_id = ? AND entity_id = ? AND module <> 'SECURITY' AND created_at > ? AND user_id IS NOT ?
      ORDER BY created_at DESC, rowid DESC LIMIT 1`,
@@ -78,5 +78,5 @@ function lastEditor({ req, session }: Ctx, id: unknown): string | undefined {
     new Date(Math.max(0, Date.now() - age)).toISOString(),
     session?.user.id,
   )
-  return act?.user_name ?? undefined
+  return latest?.user_name ?? undefined
 }

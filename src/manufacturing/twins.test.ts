@@ -30,11 +30,11 @@ import { calculateProductionOrderCosting } from './costing/orderCosting.ts'
 import { recordProductionCostAllocation } from './orders/costs.ts'
 import { cancelProductionOrder, closeProductionOrder } from './orders/ending.ts'
 import { issueMaterialsToProduction } from './orders/issue.ts'
+import { reverseMaterialIssue } from './orders/issueReversal.ts'
 import { releaseProductionOrder } from './orders/lifecycle.ts'
 import { receiveFinishedGoods } from './orders/receipt.ts'
 import { reverseFinishedGoodsReceipt } from './orders/receiptReversal.ts'
 import { returnMaterialsFromProduction } from './orders/returns.ts'
-import { reverseMaterialIssue } from './orders/reversal.ts'
 import { recordScrapAndLoss } from './orders/scrap.ts'
 
 const HISTORIES = 25

@@ -33,8 +33,8 @@ export interface Party {
 
   /** This field and the following ones exist for customers only. */
   sector?: 'LOCAL' | 'PRIVATE' | 'EXTERNAL' | 'GOVERNMENT'
-  credit_limit?: number
   /** Only stored: sales do not check it. */
+  credit_limit?: number
   /** The account for advance payments, if there is one. */
   advance_account_id?: string | null
   advance_account_code?: string | null

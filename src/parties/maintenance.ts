@@ -20,9 +20,6 @@ import { isCodeTaken, nextPartyCode } from './codes.ts'
 import type { Party, PartyKind } from './kinds.ts'
 import { getParty } from './parties.ts'
 
-/** A party as sent by a form. Fields missing from the form are undefined. */
-export type PartyData = Readonly<Record<string, unknown>>
-
 const CONTACT = ['phone', 'email', 'tax_number', 'address'] as const
 
 export function createParty(ctx: Ctx, kind: PartyKind, data: RequestData): Party {

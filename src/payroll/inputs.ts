@@ -3,7 +3,7 @@ import { numberOrZero } from '../../core/numbers.ts'
 import { bookDecimals } from '../company/localization.ts'
 import { db } from '../db/connections.ts'
 import { and, equal, type SqlClause } from '../db/sql.ts'
-import { DEPARTMENT_NAME, IS_EMPLOYED, PLACE_JOINS, TITLE } from '../hr/people.ts'
+import { DEPARTMENT_NAME, IS_EMPLOYED, ORGANISATION_JOINS, TITLE } from '../hr/people.ts'
 import { absentDays } from './absence.ts'
 import { type Eligibility, type EmployeeTraits, isEligible } from './assignments/eligibility.ts'
 import type { AssignedComponent, CompanyWideComponent, DueInstallment, PayInputs } from './engine.ts'
@@ -90,7 +90,7 @@ function selectEmployees(companyId: string, { department, employee, ...scope }: 
     `SELECT employee.id, employee.code, employee.name, employee.basic_salary, employee.department_id,
        employee.position_id, employee.employment_type, ${DEPARTMENT_NAME} AS department_name,
        ${TITLE.register} AS job_title
-     FROM employees employee ${PLACE_JOINS} WHERE ${sql} ORDER BY employee.code`,
+     FROM employees employee ${ORGANISATION_JOINS} WHERE ${sql} ORDER BY employee.code`,
     ...params,
   )
 }

@@ -185,14 +185,14 @@ export function describedByPosition<One extends PositionedAccount>(
 ): One {
   const [top = account, ...below] = [...tree.path(account)].reverse()
   let group = top
-  let place = top
+  let described = top
   for (const one of below) {
     const own = codeOf(one)
     const above = codeOf(group)
-    const code = textOf(place.code) + (above && own.startsWith(above) ? own.slice(above.length) : '')
+    const code = textOf(described.code) + (above && own.startsWith(above) ? own.slice(above.length) : '')
     const keepsCategory = code === own || /^(CASH|BANK)$/i.test(textOf(one.category))
-    place = { ...one, code, category: keepsCategory ? one.category : place.category }
+    described = { ...one, code, category: keepsCategory ? one.category : described.category }
     group = one
   }
-  return place
+  return described
 }

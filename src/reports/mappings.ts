@@ -78,10 +78,10 @@ export async function getAccountMappings(companyId: string): Promise<AccountMapp
     [companyId],
     () => trialBalanceRows(companyId, { showZeroAccounts: true }).rows,
   )
-  const places = new Map(shown.map(({ id }, place) => [id, place]))
-  const placeOf = ({ account_id }: StoredEntry) => places.get(account_id) ?? places.size
+  const order = new Map(shown.map(({ id }, index) => [id, index]))
+  const orderOf = ({ account_id }: StoredEntry) => order.get(account_id) ?? order.size
   const byCode = new Intl.Collator('en', { numeric: true })
-  mappings.sort((a, b) => placeOf(a) - placeOf(b) || byCode.compare(a.account_code, b.account_code))
+  mappings.sort((a, b) => orderOf(a) - orderOf(b) || byCode.compare(a.account_code, b.account_code))
   return mapInTurns(mappings, ({ is_contra, is_active, awaits_review, ...mapping }) => ({
     ...mapping,
     is_contra: Boolean(is_contra),

@@ -168,7 +168,7 @@ function rowsOf(
 
 function rowOf(
   account: Account,
-  place: Pick<TrialBalanceRow, 'depth' | 'is_leaf'>,
+  position: Pick<TrialBalanceRow, 'depth' | 'is_leaf'>,
   { opening, period, closing }: Amounts,
   decimals: number,
 ): TrialBalanceRow {
@@ -184,7 +184,7 @@ function rowOf(
     parent_id,
     is_parent,
     is_posting,
-    ...place,
+    ...position,
     normal_balance: normalBalance(type),
     opening_debit: round(opening.debit, decimals),
     opening_credit: round(opening.credit, decimals),

@@ -52,13 +52,13 @@ export function examineFolder(named: unknown): ValidDirectory {
 }
 
 /** Finds the company that a user wants to open again, and its folder. */
-export function companyToOpen(named: unknown): { place: string; company: FoundCompany } {
+export function companyToOpen(named: unknown): { folder: string; company: FoundCompany } {
   assertNotInUse(named)
-  const place = existingFolder(named)
-  const company = companyIn(place)
-  if (company) return { place, company }
+  const folder = existingFolder(named)
+  const company = companyIn(folder)
+  if (company) return { folder, company }
   throw folderRefusal(
-    `لا توجد في هذا المجلد منشأة يمكن فتحها: ${isolateLeftToRight(place)}. اختر المجلد الذي يحتوي على مجلد "database".`,
+    `لا توجد في هذا المجلد منشأة يمكن فتحها: ${isolateLeftToRight(folder)}. اختر المجلد الذي يحتوي على مجلد "database".`,
   )
 }
 

@@ -21,18 +21,18 @@ import type { ResumeResult } from './types.ts'
  * password.
  */
 export function reopenCompany(sent: RequestData, caller: Caller): ResumeResult {
-  const { place, company: known } = companyToOpen(recordOf(sent.storage).dataPath)
+  const { folder, company: known } = companyToOpen(recordOf(sent.storage).dataPath)
   return restoreServerOnFailure(() => {
-    const mustMoveOut = isProgramFolder(place) && hasOwnPlatformFile()
+    const mustMoveOut = isProgramFolder(folder) && hasOwnPlatformFile()
     // Sessions in the program's own file are kept, because those of platform administrators are among them.
-    replaceCompanyDatabase(() => db.switchPath(companyDbPath(place)), { keepsSessions: mustMoveOut })
+    replaceCompanyDatabase(() => db.switchPath(companyDbPath(folder)), { keepsSessions: mustMoveOut })
     runSeed()
     const company = db.get<Company>('SELECT * FROM companies WHERE id = ?', known.id) as Company
     assertCompanyOpen(company)
     addUsersCreatedBySupport(company.id)
     const administrator = authenticateFor(company, recordOf(sent.admin))
     const opened = completeResume(
-      { company, administrator, dataPath: mustMoveOut ? moveOut(place) : place },
+      { company, administrator, dataPath: mustMoveOut ? moveOut(folder) : folder },
       caller,
     )
     checkpointInBackground()
@@ -45,8 +45,8 @@ export function reopenCompany(sent: RequestData, caller: Caller): ResumeResult {
  * every other company for which the server has worked. Their users would find empty books if the company
  * stayed there.
  */
-function moveOut(place: string): string {
-  dataConfigService.config = { ...dataConfigService.config, dataPath: place }
+function moveOut(folder: string): string {
+  dataConfigService.config = { ...dataConfigService.config, dataPath: folder }
   const { newPath } = migrateDataDirectory(proposedFolder())
   deleteCompanies(
     db,

@@ -39,9 +39,9 @@ export function authenticateFor(company: Company, claim: RequestData): Administr
 }
 
 /** Signs in the administrator, and makes the next start open the company's folder. */
-export function completeResume(place: Parameters<typeof completeSetup>[0], caller: Caller): ResumeResult {
-  const { company } = place
-  const completed = completeSetup(place, caller)
+export function completeResume(setup: Parameters<typeof completeSetup>[0], caller: Caller): ResumeResult {
+  const { company } = setup
+  const completed = completeSetup(setup, caller)
   return {
     success: true,
     resumed: true,

@@ -54,8 +54,8 @@ function getOffer(ctx: Ctx): SetupOffer {
 function validateDirectory({ body }: Ctx): ValidDirectory {
   if (!body.path) throw new Refusal('يرجى تحديد مسار مجلد التخزين.')
   if (body.toOpen === true) {
-    const { place, company } = companyToOpen(body.path)
-    return { valid: true, normalizedPath: place, company: { name: company.name } }
+    const { folder, company } = companyToOpen(body.path)
+    return { valid: true, normalizedPath: folder, company: { name: company.name } }
   }
   const check = validateTargetDirectory(body.path)
   if (!check.valid) throw new Refusal(check.error)

@@ -14,8 +14,8 @@ import { costAfterNewMoves, movedSince, replayMoves } from './costByMoves.ts'
 import { dayInYear } from './costChange.ts'
 import type { MispricedIssue } from './issuePrices.ts'
 import { updateBillsUsing } from './products/billCosting.ts'
-import { isNegligible } from './products/places.ts'
 import type { Product } from './products/products.ts'
+import { isNegligible } from './products/productWarehouses.ts'
 import { stockInYear, stockOfYear } from './reading.ts'
 import { type CostContext, causeOf, rememberStockBefore } from './settlement.ts'
 
@@ -126,9 +126,9 @@ export function updateCostsOfMovedGoods(row: number): void {
  * Applies a recomputed cost. Bills of materials use the costs of the active year, so they are updated only if that cost
  * changes.
  */
-function applyCost(ctx: Ctx, place: ProductYear, { before, now }: { before: number; now: number }): void {
-  if (now !== before && changeCost(ctx, place, now) && isDifferentCost(now, before))
-    updateBillsUsing(ctx, place.productId, 'postPurchaseInvoice')
+function applyCost(ctx: Ctx, product: ProductYear, { before, now }: { before: number; now: number }): void {
+  if (now !== before && changeCost(ctx, product, now) && isDifferentCost(now, before))
+    updateBillsUsing(ctx, product.productId)
 }
 
 /** Sets the cost that a user has entered, in the active fiscal year. */
@@ -205,13 +205,13 @@ export const copyCostToYear = (yearId: string, productId: string) =>
   )
 
 /** Recomputes a product's cost after moves have been assigned to another fiscal year, without repricing production. */
-export function recomputeCostInYear(author: CostContext, place: ProductYear): void {
+export function recomputeCostInYear(author: CostContext, product: ProductYear): void {
   const { companyId } = author
-  const { productId, yearId } = place
+  const { productId, yearId } = product
   const before = stockInYear(companyId, yearId, productId)
   const { cost, savedOnUnsold } = replayMoves(companyId, yearId, productId)
-  changeCost(author, place, cost ?? before.cost)
-  setSavedOnUnsold(author, place, savedOnUnsold)
+  changeCost(author, product, cost ?? before.cost)
+  setSavedOnUnsold(author, product, savedOnUnsold)
 }
 
 const activeYearId = ({ companyId }: CostContext) => getActiveFiscalYearRecord(companyId)?.id

@@ -9,7 +9,7 @@ import { type CostRule, costRuleOf, hasCostRule, kindOfMove } from '../ledger/do
 import type { FiscalYear } from '../ledger/fiscal/context.ts'
 import { IssuePrices, type MispricedIssue } from './issuePrices.ts'
 import { hasActiveBill } from './products/madeCosts.ts'
-import { isNegligible } from './products/places.ts'
+import { isNegligible } from './products/productWarehouses.ts'
 import { stockInYear, totalQuantity, type YearStock } from './reading.ts'
 
 /*
@@ -37,17 +37,21 @@ export const PRICED_BY_EARLIER_VERSION = 2
 interface StoredMove {
   id: string
   day: string
-  /** `place` sorts the moves of a day. It differs from `row` if the move takes the position of an earlier one. */
-  place: number
+  /** The rowid in `stock_moves`. */
   row: number
+  /** The same, or that of the earlier move whose position within the day this one takes. */
+  orderInDay: number
   kind: string
   document: string | null
   change: number
   unitCost: number | null
   /** The id of the move that this one reverses. */
   undoes: string | null
-  /** 1 if a user has entered the cost, or `PRICED_BY_EARLIER_VERSION`. Null in moves of earlier versions. */
-  isSaid: number | null
+  /**
+   * The column `is_cost_said`: 1 if a user has entered the cost, 0 if not, or `PRICED_BY_EARLIER_VERSION`. Null in moves
+   * of earlier versions.
+   */
+  costOrigin: number | null
 }
 
 interface CostedMove extends Pick<StoredMove, 'id' | 'day' | 'row' | 'document' | 'change'> {
@@ -350,9 +354,9 @@ function enteredCosts(
   return Map.groupBy(costs, ({ productId }) => productId)
 }
 
-const STORED_MOVE = `id, ${MOVE_DATE('sm')} AS day, ${ORDER_IN_DAY('sm')} AS place, rowid AS row,
+const STORED_MOVE = `id, ${MOVE_DATE('sm')} AS day, ${ORDER_IN_DAY('sm')} AS orderInDay, rowid AS row,
   reference_type AS kind, reference_id AS document, IIF(type = 'TRANSFER', 0, stock_change) AS change,
-  unit_cost AS unitCost, undoes, is_cost_said AS isSaid`
+  unit_cost AS unitCost, undoes, is_cost_said AS costOrigin`
 
 type MoveOfProduct = StoredMove & { productId: string }
 
@@ -373,7 +377,7 @@ const movesOf = (
 const inOrder = <Move extends StoredMove>(moves: Move[]): Move[] =>
   moves.sort((one, other) => {
     if (one.day !== other.day) return one.day < other.day ? -1 : 1
-    return one.place - other.place || one.row - other.row
+    return one.orderInDay - other.orderInDay || one.row - other.row
   })
 
 /**
@@ -384,14 +388,14 @@ function mergeCorrectedSales(moves: StoredMove[]): StoredMove[] {
   const isCorrection = ({ kind }: StoredMove) => costRuleOf(kind) === 'correction'
   const corrected = new Set(moves.filter(isCorrection).map(({ document }) => document))
   if (corrected.size === 0) return moves
-  const known = new Map<string, StoredMove>()
+  const firstMoves = new Map<string, StoredMove>()
   const copies = moves.map((move) => ({ ...move }))
   return copies.filter((move) => {
     if (!corrected.has(move.document) || costRuleOf(move.kind) === 'reversal') return true
-    const place = `${move.document} ${move.day}`
-    const first = known.get(place)
+    const documentDay = `${move.document} ${move.day}`
+    const first = firstMoves.get(documentDay)
     if (first) first.change += move.change
-    else known.set(place, move)
+    else firstMoves.set(documentDay, move)
     return !first
   })
 }
@@ -451,14 +455,15 @@ function withCostRules(moves: readonly StoredMove[], documents: DocumentsOfMoves
  * the order was cancelled, all moves of material count as one document that was reversed.
  */
 function productionRules(
-  { id, document, change, undoes, isSaid }: StoredMove,
+  { id, document, change, undoes, costOrigin }: StoredMove,
   rule: CostRule,
   isCancelled: boolean,
 ): Pick<CostedMove, 'document' | 'undone' | 'takenBy' | 'takesCost'> {
   const isIssue = rule === 'production' && change < 0
   const takesCost =
-    rule === 'productBack' || (isIssue && (isSaid ?? PRICED_BY_EARLIER_VERSION) === PRICED_BY_EARLIER_VERSION)
-  const takenBy = isIssue && !isSaid ? document : null
+    rule === 'productBack' ||
+    (isIssue && (costOrigin ?? PRICED_BY_EARLIER_VERSION) === PRICED_BY_EARLIER_VERSION)
+  const takenBy = isIssue && !costOrigin ? document : null
   if (isCancelled && (isIssue || rule === 'materialBack'))
     return { document, undone: isIssue ? null : document, takenBy, takesCost }
   return { document: id, undone: undoes, takenBy, takesCost }

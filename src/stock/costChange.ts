@@ -16,7 +16,8 @@ import { existingUserId } from './writer.ts'
  * Writes the journal entry for differences that `settlement.ts` has found between the stock and its inventory accounts.
  */
 
-export type EntryPlace = Pick<JournalEntry, 'date' | 'fiscal_year_id' | 'period_id'>
+/** Date and period of a journal entry. */
+export type EntryDay = Pick<JournalEntry, 'date' | 'fiscal_year_id' | 'period_id'>
 
 export interface CostChange {
   companyId: string
@@ -30,8 +31,8 @@ export interface CostChange {
   differences: readonly NewLine[]
   /** The products concerned, and how much the value of each has changed beyond its moves. */
   goods: readonly { productId: string; gain: number }[]
-  /** Date and period of the document's own entry, if there is one. */
-  place: EntryPlace | undefined
+  /** That of the document's own entry, if there is one. */
+  entryDay: EntryDay | undefined
   /** Whether goods have moved. Then their document has already checked that its day is open. */
   isMoved: boolean
   decimals: number
@@ -70,7 +71,7 @@ export function bookCostChange(change: CostChange): void {
   const writtenBy = existingUserId(userId) ?? null
   insertEntry(
     {
-      ...(change.place ?? openPlaceOfDay(change)),
+      ...(change.entryDay ?? openDayFor(change)),
       company_id: companyId,
       entry_number: generateCountedEntryNumber(companyId, 'JE-COST-'),
       description: lines[0]?.memo || memo,
@@ -121,7 +122,7 @@ export function dayInYear(companyId: string, yearId: string | undefined, day: st
   return day < year.start_date ? year.start_date : day > year.end_date ? year.end_date : day
 }
 
-function openPlaceOfDay({ companyId, day, yearId, isMoved }: CostChange): EntryPlace {
+function openDayFor({ companyId, day, yearId, isMoved }: CostChange): EntryDay {
   const date = dayInYear(companyId, yearId, day)
   if (isMoved) return { date, fiscal_year_id: yearId ?? null, period_id: null }
   const { fiscalYear, period } = assertOpenFor({ companyId, clientLocalDate: day }, 'COST_CHANGE', date)
@@ -131,7 +132,7 @@ function openPlaceOfDay({ companyId, day, yearId, isMoved }: CostChange): EntryP
 /**
  * The latest open day of a fiscal year up to `day`, or its first open day after that. Undefined if no month is open.
  */
-export function openPlaceIn(companyId: string, yearId: string, day: string): EntryPlace | undefined {
+export function openDayIn(companyId: string, yearId: string, day: string): EntryDay | undefined {
   const year = getFiscalYear(companyId, yearId)
   const open = periodsOfYear(yearId).filter(({ status }) => status === 'OPEN')
   const period = open.findLast(({ start_date }) => start_date <= day) ?? open[0]

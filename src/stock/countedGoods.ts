@@ -14,7 +14,7 @@ import {
   getPostingAcc,
   resolveWarehouseAccount,
 } from './documents/accounts.ts'
-import { causeOf, expectDifference, fixEntryPlace, isUnbookedKind } from './settlement.ts'
+import { causeOf, expectDifference, fixEntryDay, isUnbookedKind } from './settlement.ts'
 import { existingUserId, isByHand, type NewStockMove, type StockChange } from './writer.ts'
 
 /*
@@ -49,7 +49,7 @@ const replacement = () =>
  */
 export function bookReplacedGoods(): void {
   const goods = [...replacement().goods.values()]
-  for (const { ctx, count } of goods) fixEntryPlace(causeOf(ctx, count.move_date))
+  for (const { ctx, count } of goods) fixEntryDay(causeOf(ctx, count.move_date))
   goods.forEach(bookDifference)
 }
 
@@ -70,26 +70,31 @@ export function beginReplacement(): void {
 export function bookCountedGoods(
   ctx: Ctx,
   { productId, unitCost, date, referenceType }: NewStockMove,
-  { place, change }: StockChange,
+  { warehouseId, change }: StockChange,
   count: Count,
 ): void {
-  const goods = { ctx, productId, unitCost, place, change, count }
+  const goods = { ctx, productId, unitCost, warehouseId, change, count }
   const isCountedByHand = isByHand(count.reference_type)
   if (isByHand(referenceType) || isUnbookedKind(ctx.companyId, referenceType)) {
     // The move has no entry of its own, so the difference corrected here remains unexplained.
-    if (!isCountedByHand) expectUnbookedDifference(ctx, date, place, -bookDifference(goods))
+    if (!isCountedByHand) expectUnbookedDifference(ctx, date, warehouseId, -bookDifference(goods))
   } else if (isCountedByHand)
-    expectUnbookedDifference(ctx, date, place, -change * (count.unit_cost ?? unitCost))
+    expectUnbookedDifference(ctx, date, warehouseId, -change * (count.unit_cost ?? unitCost))
   else if (replacement().isActive)
     replacement().goods.set(count.id, netDifference(replacement().goods.get(count.id), goods))
   else bookDifference(goods)
 }
 
 /** Tells `settlement.ts` that a difference in the value of a warehouse's goods is not booked by any document. */
-export function expectUnbookedDifference(ctx: Ctx, day: string, place: string | null, worth: number): void {
+export function expectUnbookedDifference(
+  ctx: Ctx,
+  day: string,
+  warehouseId: string | null,
+  worth: number,
+): void {
   if (!worth) return
   const { companyId } = ctx
-  const { id } = resolveWarehouseAccount(companyId, place) ?? ensureInventoryPostingAccount(companyId)
+  const { id } = resolveWarehouseAccount(companyId, warehouseId) ?? ensureInventoryPostingAccount(companyId)
   expectDifference(causeOf(ctx, day), { worth: round(worth, bookDecimals(companyId)), inStock: id })
 }
 
@@ -102,7 +107,7 @@ function netDifference(others: CountedGoods | undefined, goods: CountedGoods): C
 }
 
 /** Books the changed result of a count and returns by how much its value has grown. */
-function bookDifference({ ctx, productId, unitCost, place, change, count }: CountedGoods): number {
+function bookDifference({ ctx, productId, unitCost, warehouseId, change, count }: CountedGoods): number {
   const { companyId, user } = ctx
   const author = existingUserId(user.id) ?? null
   const decimals = bookDecimals(companyId)
@@ -110,7 +115,7 @@ function bookDifference({ ctx, productId, unitCost, place, change, count }: Coun
   const worth = round(found - lost, decimals)
   if (!worth) return 0
   ensureChart(companyId)
-  const stock = resolveWarehouseAccount(companyId, place)
+  const stock = resolveWarehouseAccount(companyId, warehouseId)
   const gain = round(found, decimals)
   const others = [
     { account: getPostingAcc(companyId, COUNT_GAIN_ACCOUNTS), amount: gain },

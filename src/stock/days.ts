@@ -22,11 +22,10 @@ import { worthOf } from './worth.ts'
  */
 
 /** The change that a move makes to one product in one warehouse. */
-export interface PlaceChange {
+interface DayChange {
   companyId: string
   productId: string
-  /** The id of the warehouse. */
-  place: string | null
+  warehouseId: string | null
   yearId: string | null
   day: string
   change: number
@@ -50,7 +49,7 @@ export interface Count {
   reference_id: string | null
 }
 
-interface GoodsPlace {
+export interface GoodsInWarehouse {
   productId: string
   warehouseId: string | null
 }
@@ -61,7 +60,7 @@ interface GoodsPlace {
  */
 export const firstCountAfter = (
   companyId: string,
-  { productId, warehouseId }: GoodsPlace,
+  { productId, warehouseId }: GoodsInWarehouse,
   day: string,
   inPlaceOf: string | null = null,
   yearId = resolveFiscalYearIdForDate(companyId, day) ?? null,
@@ -95,23 +94,23 @@ const lastDayUntil = ({ sql, params }: SqlClause, day: string): StockDay | undef
     day,
   )
 
-const daysOf = (productId: string, place: string | null, yearId: string | null): SqlClause => ({
+const daysOf = (productId: string, warehouseId: string | null, yearId: string | null): SqlClause => ({
   sql: 'product_id = ? AND warehouse_id IS ? AND fiscal_year_id IS ?',
-  params: [productId, place, yearId],
+  params: [productId, warehouseId, yearId],
 })
 
 /**
  * Adds a move to the daily balances. If a later count exists, its difference is adjusted; that count is returned as it
  * was before.
  */
-export function addMoveToDays(moved: PlaceChange): Count | undefined {
-  const { companyId, productId, place, yearId, day, change, unitCost, moveId, inPlaceOf } = moved
-  const days = daysOf(productId, place, yearId)
+export function addMoveToDays(moved: DayChange): Count | undefined {
+  const { companyId, productId, warehouseId, yearId, day, change, unitCost, moveId, inPlaceOf } = moved
+  const days = daysOf(productId, warehouseId, yearId)
   const lastMove = inPlaceOf ? lastMoveOn(moved) : moveId
   const before = lastDayUntil(days, day)
   if (before?.day === day) addToDays(days, companyId, { day, change, unitCost, lastMove })
   else insertDay(moved, days, { before, lastMove })
-  const count = firstCountAfter(companyId, { productId, warehouseId: place }, day, inPlaceOf, yearId)
+  const count = firstCountAfter(companyId, { productId, warehouseId }, day, inPlaceOf, yearId)
   if (count) {
     const { id, move_date, stock_change, unit_cost } = count
     const left = round(stock_change - change, 4)
@@ -122,7 +121,7 @@ export function addMoveToDays(moved: PlaceChange): Count | undefined {
   return count
 }
 
-const lastMoveOn = ({ companyId, productId, place, yearId, day }: PlaceChange): string | undefined =>
+const lastMoveOn = ({ companyId, productId, warehouseId, yearId, day }: DayChange): string | undefined =>
   db.get<{ id: string }>(
     `SELECT id FROM stock_moves sm
      WHERE company_id = ? AND product_id = ? AND fiscal_year_id IS ? AND move_date = ?
@@ -132,13 +131,13 @@ const lastMoveOn = ({ companyId, productId, place, yearId, day }: PlaceChange): 
     productId,
     yearId,
     day,
-    place,
-    place,
+    warehouseId,
+    warehouseId,
   )?.id
 
 /** Creates the row for the first move of a day, starting from the previous day's balance. */
 function insertDay(
-  { companyId, productId, place, yearId, day, change, unitCost }: PlaceChange,
+  { companyId, productId, warehouseId, yearId, day, change, unitCost }: DayChange,
   days: SqlClause,
   { before, lastMove }: { before: StockDay | undefined; lastMove: string | undefined },
 ): void {
@@ -152,7 +151,7 @@ function insertDay(
   insertRow('stock_days', {
     company_id: companyId,
     product_id: productId,
-    warehouse_id: place,
+    warehouse_id: warehouseId,
     fiscal_year_id: yearId,
     day,
     held_in_year: round(held_in_year + change, 4),
@@ -228,8 +227,13 @@ interface ValuedMove {
 }
 
 /** Stock of a product in a warehouse at the end of a day, within the fiscal year of that day. */
-export const heldOn = (companyId: string, productId: string, place: string | null, day: string): number =>
-  lastDayUntil(daysOf(productId, place, resolveFiscalYearIdForDate(companyId, day) ?? null), day)
+export const heldOn = (
+  companyId: string,
+  productId: string,
+  warehouseId: string | null,
+  day: string,
+): number =>
+  lastDayUntil(daysOf(productId, warehouseId, resolveFiscalYearIdForDate(companyId, day) ?? null), day)
     ?.held_in_year ?? 0
 
 /**
@@ -238,7 +242,7 @@ export const heldOn = (companyId: string, productId: string, place: string | nul
  */
 export function undoneAfter(
   companyId: string,
-  place: string | null,
+  warehouseId: string | null,
   day: string,
   productId?: string,
 ): ReadonlyMap<string, number> {
@@ -251,14 +255,14 @@ export function undoneAfter(
     equal('+back.product_id', productId),
   )
   const undone = db.all<{ product_id: string; change: number }>(
-    `SELECT back.product_id, SUM(IIF(back.warehouse_id IS place, back.stock_change, back.quantity)) AS change
-     FROM (SELECT ? AS place, ? AS day) CROSS JOIN stock_moves back
+    `SELECT back.product_id, SUM(IIF(back.warehouse_id IS warehouse, back.stock_change, back.quantity)) AS change
+     FROM (SELECT ? AS warehouse, ? AS day) CROSS JOIN stock_moves back
        JOIN stock_moves undone ON undone.id = COALESCE(back.undoes, back.replaces)
      WHERE ${sql} AND back.move_date > day AND undone.move_date <= day AND undone.fiscal_year_id IS back.fiscal_year_id
-       AND (back.warehouse_id IS place OR back.type = 'TRANSFER' AND back.destination_warehouse_id = place)
+       AND (back.warehouse_id IS warehouse OR back.type = 'TRANSFER' AND back.destination_warehouse_id = warehouse)
        AND back.was_away IS NOT TRUE
      GROUP BY back.product_id`,
-    place,
+    warehouseId,
     day,
     ...params,
   )
@@ -266,8 +270,12 @@ export function undoneAfter(
 }
 
 /** The same for a single product. */
-export const undoneOf = (companyId: string, productId: string, place: string | null, day: string): number =>
-  undoneAfter(companyId, place, day, productId).get(productId) ?? 0
+export const undoneOf = (
+  companyId: string,
+  productId: string,
+  warehouseId: string | null,
+  day: string,
+): number => undoneAfter(companyId, warehouseId, day, productId).get(productId) ?? 0
 
 /**
  * The quantity that the books said before the first count after a day. That much can still leave on that day, even if
@@ -275,7 +283,7 @@ export const undoneOf = (companyId: string, productId: string, place: string | n
  */
 export function expectedByCount(
   companyId: string,
-  goods: GoodsPlace,
+  goods: GoodsInWarehouse,
   day: string,
   inPlaceOf: string | null = null,
 ): number | undefined {
@@ -305,7 +313,7 @@ export function expectedByCounts(
  * The quantity that can leave a warehouse on a day: the current stock of its fiscal year, or what the books said before
  * the next count.
  */
-export const availableOn = (companyId: string, goods: GoodsPlace, date: string): number =>
+export const availableOn = (companyId: string, goods: GoodsInWarehouse, date: string): number =>
   Math.max(availableStock(companyId, { ...goods, date }), expectedByCount(companyId, goods, date) ?? 0)
 
 /**

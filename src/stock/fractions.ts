@@ -22,7 +22,7 @@ interface GoodsAccount {
  * rounding wait until they add up to `MIN_UNITS_TO_BOOK`, or until a product has run out.
  */
 export function amountToBook(
-  place: GoodsAccount,
+  account: GoodsAccount,
   { gap, isEmptied, decimals }: { gap: number; isEmptied: boolean; decimals: number },
 ): number {
   const added = round(gap, decimals)
@@ -30,13 +30,13 @@ export function amountToBook(
   const waiting =
     db.get<{ amount: number }>(
       'SELECT amount FROM stock_fractions WHERE account_id = ? AND fiscal_year_id = ?',
-      place.accountId,
-      place.yearId ?? '',
+      account.accountId,
+      account.yearId ?? '',
     )?.amount ?? 0
   const amount = round(waiting + added, decimals)
   const isDue = isEmptied || isLargeEnoughToBook(amount, decimals)
   const left = isDue ? 0 : amount
-  if (left !== waiting) storeWaitingAmount(place, left)
+  if (left !== waiting) storeWaitingAmount(account, left)
   return isDue ? amount : 0
 }
 

@@ -70,12 +70,12 @@ export class IssuePrices {
   mispriced(
     productId: string,
     cost: number | undefined,
-    isWorth: (amount: number) => unknown,
+    rounded: (amount: number) => number,
   ): MispricedIssue[] {
     return this.#issues.flatMap(({ move, quantity, worth, lacking }) => {
       const { id: moveId, day, takenBy: orderId, unitCost } = move
       const price = (worth + lacking * (cost ?? unitCost)) / quantity
-      return orderId && isWorth(quantity * (price - unitCost))
+      return orderId && rounded(quantity * (price - unitCost))
         ? [{ moveId, orderId, productId, day, unitCost: price }]
         : []
     })

@@ -127,7 +127,7 @@ export function quantitiesLeftBehind(
   if (productIds?.length === 0) return new Map()
   const left = goodsLeftBehind(companyId, getActiveFiscalYearRecord(companyId)?.id, { productIds })
   const byProduct = Map.groupBy(left, ({ product_id }) => product_id)
-  return new Map([...byProduct].map(([id, places]) => [id, sum(places, 'quantity', 4)]))
+  return new Map([...byProduct].map(([id, goods]) => [id, sum(goods, 'quantity', 4)]))
 }
 
 /** Code of refusals for lack of stock. */

@@ -61,7 +61,7 @@ export function* followStock<Move extends StockMove>(
   for (const { product_id, warehouse_id, quantity } of opening)
     if (!warehouseId || warehouse_id === warehouseId) add(product_id, quantity)
   for (const move of moves) {
-    const changes = changesOf(move).filter(({ place }) => !warehouseId || place === warehouseId)
+    const changes = changesOf(move).filter((changed) => !warehouseId || changed.warehouse_id === warehouseId)
     if (changes.length === 0) continue
     const change = sum(changes, 'change', 4)
     yield { move, change, balance: add(move.product_id, change) }
@@ -69,10 +69,10 @@ export function* followStock<Move extends StockMove>(
 }
 
 /** A transfer changes two warehouses, every other move one. */
-function changesOf(move: StockMove): { place: string | null; change: number }[] {
+function changesOf(move: StockMove): { warehouse_id: string | null; change: number }[] {
   const { type, quantity, stock_change, warehouse_id, destination_warehouse_id: destination } = move
-  const own = { place: warehouse_id, change: stock_change ?? 0 }
-  return type === 'TRANSFER' && destination ? [own, { place: destination, change: quantity }] : [own]
+  const own = { warehouse_id, change: stock_change ?? 0 }
+  return type === 'TRANSFER' && destination ? [own, { warehouse_id: destination, change: quantity }] : [own]
 }
 
 /** The balance of each product after a series of moves. */
@@ -119,10 +119,10 @@ interface StockColumns {
 export function currentStockSql(companyId: string, { product, warehouse, kept }: StockColumns): SqlClause {
   const year = getActiveFiscalYearRecord(companyId)
   if (!year) return { sql: `COALESCE(${kept}, 0)`, params: [] }
-  const place = warehouse ? `AND warehouse_id = ${warehouse}` : ''
+  const inWarehouse = warehouse ? `AND warehouse_id = ${warehouse}` : ''
   return {
     sql: `(SELECT ROUND(TOTAL(held_in_year), 4) FROM stock_days
-      WHERE company_id = ? AND fiscal_year_id = ? AND product_id = ${product} AND is_latest ${place})`,
+      WHERE company_id = ? AND fiscal_year_id = ? AND product_id = ${product} AND is_latest ${inWarehouse})`,
     params: [companyId, year.id],
   }
 }

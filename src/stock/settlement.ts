@@ -6,19 +6,12 @@ import { and, type SqlClause } from '../db/sql.ts'
 import { WAS_COUNTED } from '../db/stockDays.ts'
 import type { Ctx } from '../http/context.ts'
 import { ensureInventoryPostingAccount } from '../ledger/chart/guaranteed.ts'
-import { KEEPS_GOODS } from '../ledger/chart/warehouses.ts'
+import { KEEPS_GOODS } from '../ledger/chart/inventoryAccounts.ts'
 import { kindOfMove } from '../ledger/documentKinds.ts'
 import { getActiveFiscalYearRecord, resolveFiscalYearIdForDate } from '../ledger/fiscal/context.ts'
 import { COUNTED_ENTRY, type NewLine } from '../ledger/journal/writer.ts'
 import { updateCostsOfMovedGoods } from './cost.ts'
-import {
-  addSaleCost,
-  bookCostChange,
-  dayInYear,
-  type EntryPlace,
-  entryLine,
-  openPlaceIn,
-} from './costChange.ts'
+import { addSaleCost, bookCostChange, dayInYear, type EntryDay, entryLine, openDayIn } from './costChange.ts'
 import { bookReplacedGoods } from './countedGoods.ts'
 import { resolveWarehouseAccount } from './documents/accounts.ts'
 import { updateReceiptEntries } from './documents/receiptEntries.ts'
@@ -81,8 +74,8 @@ interface YearChanges {
   latest: Map<string, YearStock>
   known: KnownDifference[]
   carried: CarriedGoods[]
-  /** Date and period for the entry, if set before the end by `fixEntryPlace`. */
-  place?: EntryPlace
+  /** Date and period for the entry, if set before the end by `fixEntryDay`. */
+  entryDay?: EntryDay
   decimals: number
 }
 
@@ -110,14 +103,14 @@ interface Transaction {
   /** The latest rows of both tables before the transaction. */
   lastEntry: number
   lastMove: number
-  acts: YearChanges[]
+  changesByYear: YearChanges[]
 }
 
 /** The changes of one product in the transaction. */
 interface Change {
   productId: string
   /** By how much its value has changed in each warehouse, and whether it has run out there. */
-  places: { warehouseId: string | null; worth: number; isEmptied: boolean }[]
+  byWarehouse: { warehouseId: string | null; worth: number; isEmptied: boolean }[]
   /** The value that its moves add up to. */
   moved: number
   isMoved: boolean
@@ -132,10 +125,10 @@ const CHANGES_KEY = {}
  * from before the transaction's first change.
  */
 export function rememberStockBefore(cause: Cause, productId: string): YearStock {
-  const act = changesInYear(cause)
-  const stock = act.stockBefore.get(productId) ?? currentStock(act, productId)
-  act.stockBefore.set(productId, stock)
-  act.latest.delete(productId)
+  const ofYear = changesInYear(cause)
+  const stock = ofYear.stockBefore.get(productId) ?? currentStock(ofYear, productId)
+  ofYear.stockBefore.set(productId, stock)
+  ofYear.latest.delete(productId)
   return stock
 }
 
@@ -148,9 +141,9 @@ export function expectDifference(cause: Cause, difference: KnownDifference): voi
  * Fixes date and period of the differences to those of the latest entry so far, even if the transaction writes entries
  * on other days later.
  */
-export function fixEntryPlace(cause: Cause): void {
-  const act = changesInYear(cause)
-  act.place = placeOf(act)
+export function fixEntryDay(cause: Cause): void {
+  const ofYear = changesInYear(cause)
+  ofYear.entryDay = latestEntryDay(ofYear)
 }
 
 /** Announces goods that move from one fiscal year to another together with the entries of their documents. */
@@ -160,25 +153,33 @@ export function expectCarriedGoods(cause: Cause, carried: CarriedGoods): void {
 
 function changesInYear(cause: Cause): YearChanges {
   const { companyId, day } = cause
-  const { acts } = transaction()
+  const { changesByYear } = transaction()
   const yearId = cause.yearId ?? resolveFiscalYearIdForDate(companyId, day)
-  const known = acts.find(
-    (act) => act.cause.companyId === companyId && [yearId, undefined].includes(act.yearId),
+  const known = changesByYear.find(
+    (ofYear) => ofYear.cause.companyId === companyId && [yearId, undefined].includes(ofYear.yearId),
   )
   if (!known) {
     const decimals = bookDecimals(companyId)
-    const act = { cause, yearId, stockBefore: new Map(), latest: new Map(), known: [], carried: [], decimals }
-    acts.push(act)
-    return act
+    const ofYear = {
+      cause,
+      yearId,
+      stockBefore: new Map(),
+      latest: new Map(),
+      known: [],
+      carried: [],
+      decimals,
+    }
+    changesByYear.push(ofYear)
+    return ofYear
   }
   if (known.yearId !== yearId) assignYear(known, yearId)
   return known
 }
 
 /** A company's first document may create its first fiscal year, which then takes in everything from before. */
-function assignYear(act: YearChanges, yearId: string | undefined): void {
-  act.yearId = yearId
-  act.latest.clear()
+function assignYear(ofYear: YearChanges, yearId: string | undefined): void {
+  ofYear.yearId = yearId
+  ofYear.latest.clear()
 }
 
 const transaction = (): Transaction =>
@@ -188,12 +189,12 @@ const transaction = (): Transaction =>
       const latest = db.get<{ entry: number | null; move: number | null }>(
         'SELECT (SELECT MAX(rowid) FROM journal_entries) AS entry, (SELECT MAX(rowid) FROM stock_moves) AS move',
       )
-      return { lastEntry: latest?.entry ?? 0, lastMove: latest?.move ?? 0, acts: [] }
+      return { lastEntry: latest?.entry ?? 0, lastMove: latest?.move ?? 0, changesByYear: [] }
     },
-    ({ acts, lastMove }) => {
+    ({ changesByYear, lastMove }) => {
       updateCostsOfMovedGoods(lastMove)
       bookReplacedGoods()
-      acts.forEach(settle)
+      changesByYear.forEach(settle)
       updateReceiptEntries(lastMove)
     },
   )
@@ -212,13 +213,13 @@ interface GoodsToMove {
  */
 export function measureValueChange(cause: Cause, goods: GoodsToMove, move: () => unknown): number {
   const { productId, warehouseId, quantity, unitCost } = goods
-  const act = changesInYear(cause)
-  const { decimals } = act
-  const stockBefore = currentStock(act, productId)
-  if (!act.stockBefore.has(productId)) act.stockBefore.set(productId, stockBefore)
+  const ofYear = changesInYear(cause)
+  const { decimals } = ofYear
+  const stockBefore = currentStock(ofYear, productId)
+  if (!ofYear.stockBefore.has(productId)) ofYear.stockBefore.set(productId, stockBefore)
   move()
   const before = quantityAt(stockBefore.held, warehouseId)
-  const after = quantityAt(currentStock(act, productId).held, warehouseId)
+  const after = quantityAt(currentStock(ofYear, productId).held, warehouseId)
   return round(Math.abs(after - before) - quantity, 4) === 0
     ? round(Math.abs(valueAt(after, unitCost, decimals) - valueAt(before, unitCost, decimals)), decimals)
     : valueAt(quantity, unitCost, decimals)
@@ -233,16 +234,16 @@ function currentStock({ cause: { companyId }, yearId, latest }: YearChanges, pro
   return stock
 }
 
-function settle(act: YearChanges): void {
-  const { companyId } = act.cause
-  if (!act.yearId) assignYear(act, getActiveFiscalYearRecord(companyId)?.id)
-  const { yearId, decimals } = act
-  const changes = changesOf(act)
+function settle(ofYear: YearChanges): void {
+  const { companyId } = ofYear.cause
+  if (!ofYear.yearId) assignYear(ofYear, getActiveFiscalYearRecord(companyId)?.id)
+  const { yearId, decimals } = ofYear
+  const changes = changesOf(ofYear)
   if (changes.length === 0) return
   const products = new Set(changes.map(({ productId }) => productId))
-  const known = act.known.filter(({ productId }) => !productId || products.has(productId))
+  const known = ofYear.known.filter(({ productId }) => !productId || products.has(productId))
 
-  const { gaps, emptied } = compareWithLedger(act, changes, known)
+  const { gaps, emptied } = compareWithLedger(ofYear, changes, known)
   const accounts = [...gaps].flatMap(([accountId, gap]) => {
     const isEmptied = emptied.has(accountId)
     const amount = amountToBook({ companyId, accountId, yearId }, { gap, isEmptied, decimals })
@@ -262,22 +263,24 @@ function settle(act: YearChanges): void {
   // still changes.
   const repriced = changes.filter(({ savedOnSales }) => isLargeEnoughToBook(savedOnSales, decimals))
   if (!isBooked && repriced.length === 0) return
-  const isCarried = act.carried.length > 0
-  const place =
-    isCarried && yearId ? openPlaceIn(companyId, yearId, act.cause.day) : (act.place ?? placeOf(act))
-  const day = place?.date ?? dayInYear(companyId, yearId, act.cause.day)
+  const isCarried = ofYear.carried.length > 0
+  const entryDay =
+    isCarried && yearId
+      ? openDayIn(companyId, yearId, ofYear.cause.day)
+      : (ofYear.entryDay ?? latestEntryDay(ofYear))
+  const day = entryDay?.date ?? dayInYear(companyId, yearId, ofYear.cause.day)
   for (const { productId, savedOnSales } of repriced) addSaleCost(companyId, productId, day, -savedOnSales)
   if (!isBooked) return
-  if (isCarried && !place)
+  if (isCarried && !entryDay)
     for (const { accountId, amount } of accounts) storeWaitingAmount({ companyId, accountId, yearId }, amount)
   else
     bookCostChange({
-      ...act.cause,
+      ...ofYear.cause,
       yearId,
       accounts,
       differences,
       goods: changes.map((change) => gainOf(change, known)),
-      place,
+      entryDay,
       isMoved: changes.some(({ isMoved }) => isMoved),
       decimals,
     })
@@ -287,18 +290,22 @@ function settle(act: YearChanges): void {
  * For each inventory account, how much more its stock has gained than was booked there (`gaps`), and the accounts in
  * which a product has run out (`emptied`).
  */
-function compareWithLedger(act: YearChanges, changes: readonly Change[], known: readonly KnownDifference[]) {
-  const { cause, decimals } = act
+function compareWithLedger(
+  ofYear: YearChanges,
+  changes: readonly Change[],
+  known: readonly KnownDifference[],
+) {
+  const { cause, decimals } = ofYear
   const { companyId } = cause
-  const gaps = bookedBy(entriesOf(act))
+  const gaps = bookedBy(entriesOf(ofYear))
   const add = (id: string, amount: number) => gaps.set(id, (gaps.get(id) ?? 0) + amount)
-  for (const { taken } of act.carried) for (const [id, amount] of taken) add(id, amount)
+  for (const { taken } of ofYear.carried) for (const [id, amount] of taken) add(id, amount)
   for (const { inStock, worth } of known) add(inStock, -worth)
   const emptied = new Set<string>()
-  const places = changes
-    .flatMap((change) => change.places)
+  const ofProducts = changes
+    .flatMap((change) => change.byWarehouse)
     .filter(({ worth, isEmptied }) => worth || isEmptied)
-  for (const [warehouseId, ofWarehouse] of Map.groupBy(places, ({ warehouseId }) => warehouseId)) {
+  for (const [warehouseId, ofWarehouse] of Map.groupBy(ofProducts, ({ warehouseId }) => warehouseId)) {
     const { id } = resolveWarehouseAccount(companyId, warehouseId) ?? ensureInventoryPostingAccount(companyId)
     add(id, sum(ofWarehouse, 'worth', decimals))
     if (ofWarehouse.some(({ isEmptied }) => isEmptied)) emptied.add(id)
@@ -325,23 +332,23 @@ function linesOf(known: readonly KnownDifference[], decimals: number): NewLine[]
 }
 
 /** How much a product has gained beyond its moves and the announced differences, such as by a new cost. */
-const gainOf = ({ productId, places, moved }: Change, known: readonly KnownDifference[]) => ({
+const gainOf = ({ productId, byWarehouse, moved }: Change, known: readonly KnownDifference[]) => ({
   productId,
-  gain: sum(places, 'worth', 4) - moved - sumIf(known, (one) => one.productId === productId, 'worth', 4),
+  gain: sum(byWarehouse, 'worth', 4) - moved - sumIf(known, (one) => one.productId === productId, 'worth', 4),
 })
 
 /** The changes of all products whose stock is in the ledger. */
-function changesOf(act: YearChanges): Change[] {
-  const { decimals } = act
-  const moves = [...movesOf(act), ...act.carried.flatMap((carried) => carried.moves)]
-  return [...act.stockBefore].flatMap(([productId, before]) => {
+function changesOf(ofYear: YearChanges): Change[] {
+  const { decimals } = ofYear
+  const moves = [...movesOf(ofYear), ...ofYear.carried.flatMap((carried) => carried.moves)]
+  return [...ofYear.stockBefore].flatMap(([productId, before]) => {
     const ofProduct = moves.filter(({ product_id }) => product_id === productId)
     const { booked = [], unbooked = [] } = Object.groupBy(ofProduct, (moved) =>
-      isBooked(act, moved) ? 'booked' : 'unbooked',
+      isBooked(ofYear, moved) ? 'booked' : 'unbooked',
     )
-    if (booked.length === 0 && (unbooked.length > 0 || !isInLedger(act, productId))) return []
-    const after = currentStock(act, productId)
-    const places = [...new Set([...before.held.keys(), ...after.held.keys()])].map((warehouseId) => {
+    if (booked.length === 0 && (unbooked.length > 0 || !isInLedger(ofYear, productId))) return []
+    const after = currentStock(ofYear, productId)
+    const byWarehouse = [...new Set([...before.held.keys(), ...after.held.keys()])].map((warehouseId) => {
       const then = before.held.get(warehouseId) ?? 0
       const now = after.held.get(warehouseId) ?? 0
       const gained = valueAt(now, after.cost, decimals) - valueAt(then, before.cost, decimals)
@@ -351,7 +358,7 @@ function changesOf(act: YearChanges): Change[] {
     })
     const savedOnSales = after.savedOnSales - before.savedOnSales
     const isMoved = ofProduct.length > 0
-    return [{ productId, places, moved: sum(booked, 'worth', decimals), isMoved, savedOnSales }]
+    return [{ productId, byWarehouse, moved: sum(booked, 'worth', decimals), isMoved, savedOnSales }]
   })
 }
 
@@ -388,9 +395,9 @@ export const isUnbookedKind = (companyId: string, referenceType: string): boolea
  * A company can keep its production out of the ledger; then later cost changes of manufactured products are not booked
  * either. A product that has a bill but was only bought counts as ordinary stock.
  */
-function isInLedger(act: YearChanges, productId: string): boolean {
-  const { cause, yearId } = act
-  if (isBooked(act, { reference_type: 'PRODUCTION_ORDER' }) || !hasActiveBill(cause.companyId, productId))
+function isInLedger(ofYear: YearChanges, productId: string): boolean {
+  const { cause, yearId } = ofYear
+  if (isBooked(ofYear, { reference_type: 'PRODUCTION_ORDER' }) || !hasActiveBill(cause.companyId, productId))
     return true
   return !db.get(
     `SELECT 1 FROM stock_moves WHERE product_id = ? AND fiscal_year_id IS ? AND reference_type = 'PRODUCTION_ORDER'`,
@@ -420,9 +427,9 @@ const entriesOf = ({ cause: { companyId }, yearId }: YearChanges): SqlClause =>
   )
 
 /** Date and period of the latest entry in this year, if there is one. */
-function placeOf(act: YearChanges): EntryPlace | undefined {
-  const { sql, params } = entriesOf(act)
-  return db.get<EntryPlace>(
+function latestEntryDay(ofYear: YearChanges): EntryDay | undefined {
+  const { sql, params } = entriesOf(ofYear)
+  return db.get<EntryDay>(
     `SELECT date, fiscal_year_id, period_id FROM journal_entries je NOT INDEXED WHERE ${sql} ORDER BY je.rowid DESC LIMIT 1`,
     ...params,
   )

@@ -47,7 +47,7 @@ beforeReassignment(({ id, company_id: companyId, start_date, end_date }) => {
   )
   const coming = { yearId: id, moves: going, taken: creditedWith(companyId, going) }
   const author = { companyId, clientLocalDate: companyToday(companyId) }
-  const places = [...leaving, coming].flatMap(({ yearId, ...goods }) => {
+  const products = [...leaving, coming].flatMap(({ yearId, ...goods }) => {
     const cause = { ...causeOf(author), yearId }
     const productIds = new Set(goods.moves.map(({ product_id }) => product_id))
     for (const productId of productIds) rememberStockBefore(cause, productId)
@@ -55,7 +55,7 @@ beforeReassignment(({ id, company_id: companyId, start_date, end_date }) => {
     return [...productIds].map((productId) => ({ productId, yearId }))
   })
   return () => {
-    for (const place of places) recomputeCostInYear(author, place)
+    for (const product of products) recomputeCostInYear(author, product)
   }
 })
 

@@ -104,7 +104,7 @@ export function writeStockMove(ctx: Ctx, asked: NewStockMove): WrittenStockMove 
       out_since: move.outSince,
       undoes: move.undoes,
       was_away: move.wasAway,
-      replaces: replacedBy(move),
+      replaces: replacedMoveOf(move),
       is_cost_said: move.isCostSaid ?? false,
       created_by: existingUserId(user.id),
       created_at: move.createdAt,
@@ -112,10 +112,11 @@ export function writeStockMove(ctx: Ctx, asked: NewStockMove): WrittenStockMove 
       fiscal_year_id: yearId ?? null,
     }
     insertRow('stock_moves', row)
+    if (move.undoes) reversedMoves().set(reversalKey(move), move.undoes)
     const written = changes.map((change) => {
-      const place = { companyId, productId: move.productId, yearId: row.fiscal_year_id, day: date }
+      const common = { companyId, productId: move.productId, yearId: row.fiscal_year_id, day: date }
       const { id: moveId, in_place_of: inPlaceOf } = row
-      const count = addMoveToDays({ ...place, ...change, unitCost: move.unitCost, moveId, inPlaceOf })
+      const count = addMoveToDays({ ...common, ...change, unitCost: move.unitCost, moveId, inPlaceOf })
       return { ...change, count }
     })
     for (const { count, ...change } of written)
@@ -125,7 +126,7 @@ export function writeStockMove(ctx: Ctx, asked: NewStockMove): WrittenStockMove 
       } else if (isByHand(move.referenceType)) {
         // Read the cost again, because a bill of materials may have changed it since the start of the transaction.
         const { cost } = stockInYear(companyId, yearId, move.productId)
-        expectUnbookedDifference(ctx, date, change.place, change.change * cost)
+        expectUnbookedDifference(ctx, date, change.warehouseId, change.change * cost)
       }
     updateStoredTotals(companyId, move.productId, written)
     recordMover(ctx)
@@ -142,26 +143,27 @@ export function writeStockMove(ctx: Ctx, asked: NewStockMove): WrittenStockMove 
 
 const REVERSED_KEY = {}
 
-/**
- * The move of a wrong document that a move replaces: a correction reverses it on the same day and in the same
- * transaction.
- */
-function replacedBy({ productId, warehouseId, date, undoes }: NewStockMove): string | undefined {
-  const reversed = db.perTransaction(
+/** The moves that the transaction has reversed, by `reversalKey`. */
+const reversedMoves = () =>
+  db.perTransaction(
     REVERSED_KEY,
     () => new Map<string, string>(),
     () => {},
   )
-  const goods = `${productId} ${warehouseId} ${date}`
-  if (!undoes) return reversed.get(goods)
-  reversed.set(goods, undoes)
-  return undefined
-}
+
+const reversalKey = ({ productId, warehouseId, date }: NewStockMove): string =>
+  `${productId} ${warehouseId} ${date}`
+
+/**
+ * The id of the wrong move that a new one replaces: a correction has reversed it on the same day and in the same
+ * transaction.
+ */
+const replacedMoveOf = (move: NewStockMove): string | undefined =>
+  move.undoes ? undefined : reversedMoves().get(reversalKey(move))
 
 /** The change of a product's quantity in one warehouse. */
 export interface StockChange {
-  /** The id of the warehouse. */
-  place: string | null
+  warehouseId: string | null
   change: number
 }
 
@@ -171,20 +173,20 @@ export interface StockChange {
  */
 function changesOf(companyId: string, move: NewStockMove, undone: number): [StockChange, ...StockChange[]] {
   const { productId, type, quantity, date, isCount } = move
-  const place = move.warehouseId ?? null
+  const warehouseId = move.warehouseId ?? null
   const destination = move.destinationWarehouseId ?? null
   switch (type) {
     case 'ADJUSTMENT': {
-      const held = isCount ? heldOn(companyId, productId, place, date) : 0
-      return [{ place, change: round(quantity - held - undone, 4) }]
+      const held = isCount ? heldOn(companyId, productId, warehouseId, date) : 0
+      return [{ warehouseId, change: round(quantity - held - undone, 4) }]
     }
     case 'TRANSFER':
       return [
-        { place, change: -quantity },
-        { place: destination, change: quantity },
+        { warehouseId, change: -quantity },
+        { warehouseId: destination, change: quantity },
       ]
     default:
-      return [{ place, change: type === 'IN' ? quantity : -quantity }]
+      return [{ warehouseId, change: type === 'IN' ? quantity : -quantity }]
   }
 }
 
@@ -213,8 +215,8 @@ function updateStoredTotals(
 ): void {
   // A change dated before a later count leaves the current stock as it is.
   const lasting = changes.filter(({ count }) => !count)
-  for (const { place, change } of lasting)
-    if (place) updateWarehouseTotal(companyId, productId, place, change)
+  for (const { warehouseId, change } of lasting)
+    if (warehouseId) updateWarehouseTotal(companyId, productId, warehouseId, change)
   db.run(
     `UPDATE products SET stock_quantity = COALESCE(stock_quantity, 0) + ?, updated_at = datetime('now')
      WHERE id = ?`,
@@ -226,14 +228,19 @@ function updateStoredTotals(
 const totalInStock = (productId: string): number =>
   db.get<{ held: number }>('SELECT stock_quantity AS held FROM products WHERE id = ?', productId)?.held ?? 0
 
-function updateWarehouseTotal(companyId: string, productId: string, place: string, change: number): void {
+function updateWarehouseTotal(
+  companyId: string,
+  productId: string,
+  warehouseId: string,
+  change: number,
+): void {
   db.run(
     `INSERT INTO warehouse_stock (id, company_id, warehouse_id, product_id, quantity) VALUES (?, ?, ?, ?, ?)
      ON CONFLICT (company_id, warehouse_id, product_id)
      DO UPDATE SET quantity = quantity + excluded.quantity, updated_at = datetime('now')`,
     randomUUID(),
     companyId,
-    place,
+    warehouseId,
     productId,
     change,
   )

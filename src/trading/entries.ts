@@ -52,7 +52,7 @@ export interface DocumentEntry {
   description: string
   lines: readonly DocumentLine[]
   /** Fiscal year and period of the entry. By default, they follow from its date. */
-  place?: PostingPeriod
+  postingPeriod?: PostingPeriod
   /** Whether to record who posted the entry, and when. */
   keepsPosting?: boolean
 }
@@ -64,7 +64,7 @@ export interface DocumentEntry {
 export function writeDocumentEntry(ctx: Ctx, entry: DocumentEntry): { entryId: string; entryNumber: string } {
   const { companyId } = ctx
   ensureChart(companyId)
-  const { type, number, date, description, documentId, place, keepsPosting } = entry
+  const { type, number, date, description, documentId, postingPeriod, keepsPosting } = entry
   const lines = balancedLines(companyId, entry)
   const entryNumber = freeNumber(companyId, PREFIXES[type] + number)
   const author = authorOf(ctx)
@@ -75,8 +75,8 @@ export function writeDocumentEntry(ctx: Ctx, entry: DocumentEntry): { entryId: s
     description,
     reference_type: type,
     reference_id: documentId,
-    fiscal_year_id: place?.fiscalYear?.id,
-    period_id: place?.period?.id,
+    fiscal_year_id: postingPeriod?.fiscalYear?.id,
+    period_id: postingPeriod?.period?.id,
     created_by: author,
     posted_by: keepsPosting ? author : undefined,
   }

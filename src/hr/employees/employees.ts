@@ -9,7 +9,7 @@ import { Refusal } from '../../http/refusal.ts'
 import { ensureEmployeeAccount } from '../../ledger/chart/linked.ts'
 import { getEffectiveFiscalYear } from '../../ledger/fiscal/context.ts'
 import { accountMovements } from '../../ledger/journal/days.ts'
-import { DEPARTMENT_NAME, PLACE_JOINS, TITLE } from '../people.ts'
+import { DEPARTMENT_NAME, ORGANISATION_JOINS, TITLE } from '../people.ts'
 
 export interface EmployeeRow {
   id: string
@@ -97,7 +97,7 @@ export type EmployeeChoice = Pick<Employee, 'id' | 'code' | 'name' | 'department
 export const getEmployeeChoices = (companyId: string): EmployeeChoice[] =>
   db.all<EmployeeChoice>(
     `SELECT employee.id, employee.code, employee.name, ${DEPARTMENT_NAME} AS department_name, employee.shift_id
-     FROM employees employee ${PLACE_JOINS}
+     FROM employees employee ${ORGANISATION_JOINS}
      WHERE employee.company_id = ? AND employee.is_active <> 0 AND employee.status <> 'TERMINATED'
      ORDER BY employee.name`,
     companyId,
@@ -148,7 +148,7 @@ function readEmployees(companyId: string, condition?: SqlClause): Employee[] {
        shift.name AS shift_name, shift.code AS shift_code,
        shift.start_time AS shift_start_time, shift.end_time AS shift_end_time,
        account.code AS account_code, account.name_ar AS account_name
-     FROM employees employee ${PLACE_JOINS}
+     FROM employees employee ${ORGANISATION_JOINS}
      LEFT JOIN employees manager ON manager.id = employee.manager_id
      LEFT JOIN work_shifts shift ON shift.id = employee.shift_id
      LEFT JOIN accounts account ON account.id = employee.account_id

@@ -83,14 +83,9 @@ function managerOf(companyId: string, data: RequestData, stored?: EmployeeRow): 
   return linkedId('employees', companyId, data.manager_id)
 }
 
-interface Place {
-  id: string
-  name: string
-}
-
 /** The id of the department or position with this name or code. */
-const findPlaceByName = (table: string, column: string, companyId: string, text: string): string | null =>
-  db.get<Place>(
+const findByNameOrCode = (table: string, column: string, companyId: string, text: string): string | null =>
+  db.get<{ id: string }>(
     `SELECT id FROM ${table} WHERE company_id = ? AND (${column} = ? OR code = ?)`,
     companyId,
     text,
@@ -102,7 +97,7 @@ const ANY_POSITION = 'موظف'
 
 function departmentOf(companyId: string, data: RequestData, stored?: EmployeeRow): Row {
   const id = textOf(data.department_id)
-  const department = findOwned<Place>('departments', companyId, id)
+  const department = findOwned<{ id: string; name: string }>('departments', companyId, id)
   if (department) return { department_id: department.id, department: department.name }
   const text = textOf(data.department) || ANY_DEPARTMENT
   if (stored) {
@@ -112,7 +107,7 @@ function departmentOf(companyId: string, data: RequestData, stored?: EmployeeRow
   const isNamed = !id && text !== ANY_DEPARTMENT
   return {
     department: text,
-    department_id: isNamed ? findPlaceByName('departments', 'name', companyId, text) : null,
+    department_id: isNamed ? findByNameOrCode('departments', 'name', companyId, text) : null,
   }
 }
 
@@ -130,7 +125,7 @@ function positionOf(companyId: string, data: RequestData, stored?: EmployeeRow):
   const isNamed = !id && position !== ANY_POSITION
   return {
     ...texts,
-    position_id: isNamed ? findPlaceByName('positions', 'title', companyId, position) : null,
+    position_id: isNamed ? findByNameOrCode('positions', 'title', companyId, position) : null,
   }
 }
 

@@ -20,8 +20,9 @@ export interface LeaveType {
   annual_entitlement_days: number
   accrual_method: AccrualMethod
   accrual_rate_per_month: number
-  max_carry_forward_days: number
   allow_negative_balance: number
+  /** This field and the next two are only stored. No days are carried into the next year. */
+  max_carry_forward_days: number
   requires_approval: number
   requires_attachment: number
   is_active: number

@@ -1,8 +1,8 @@
 import type { Ctx } from '../../http/context.ts'
 import { endpoint } from '../../http/endpoint.ts'
 import type { Handler } from '../../http/routes.ts'
+import { getEmployeeLedgerActivityReport } from './employeeAccounts.ts'
 import { getManufacturingLaborReport } from './labor.ts'
-import { getEmployeeLedgerActivityReport } from './ledger.ts'
 import {
   getEarningsAndDeductionsReport,
   getPayrollReconciliationReport,

@@ -6,9 +6,9 @@ import { findOwned } from '../../db/owned.ts'
 import { insertRow } from '../../db/rows.ts'
 import type { Row } from '../../db/sql.ts'
 import { insertEntry, type JournalEntry, mirrorEntry } from '../../ledger/journal/writer.ts'
+import { getEmployeeLedgerActivityReport } from './employeeAccounts.ts'
 import { staffReports } from './endpoints.ts'
 import { getManufacturingLaborReport } from './labor.ts'
-import { getEmployeeLedgerActivityReport } from './ledger.ts'
 import {
   getEarningsAndDeductionsReport,
   getPayrollReconciliationReport,

@@ -6,7 +6,7 @@ import { and, containing, equal, type SqlClause } from '../../db/sql.ts'
 import { Refusal } from '../../http/refusal.ts'
 import type { Actor } from '../access.ts'
 import { EMPLOYEE_LIST_COLUMNS, type EmployeeRow } from '../employees/employees.ts'
-import { PLACE_JOINS } from '../people.ts'
+import { ORGANISATION_JOINS } from '../people.ts'
 import { unlessAll } from '../requests.ts'
 import { type ReportFilters, report, shareOf, sumOf } from './report.ts'
 
@@ -54,7 +54,7 @@ function readRegister(companyId: string, condition: SqlClause): RegisteredEmploy
     `SELECT ${EMPLOYEE_LIST_COLUMNS}, department.name AS department_name, department.code AS department_code,
        position.title AS position_title, account.code AS account_code, account.name_ar AS account_name,
        COALESCE(account.balance, 0) AS account_balance, manager.name AS manager_name
-     FROM employees employee ${PLACE_JOINS}
+     FROM employees employee ${ORGANISATION_JOINS}
      LEFT JOIN accounts account ON account.id = employee.account_id
      LEFT JOIN employees manager ON manager.id = employee.manager_id
      WHERE ${sql} ORDER BY employee.code`,
@@ -141,7 +141,7 @@ export function getHeadcountReport(companyId: string, _filters: ReportFilters = 
       `SELECT employee.status, employee.employment_type, employee.basic_salary, employee.department_id,
          COALESCE(department.name, 'عام') AS department_name,
          COALESCE(position.title, employee.job_title, 'موظف') AS position_title
-       FROM employees employee ${PLACE_JOINS} WHERE employee.company_id = ? ORDER BY employee.code`,
+       FROM employees employee ${ORGANISATION_JOINS} WHERE employee.company_id = ? ORDER BY employee.code`,
       companyId,
     )
     const salaries = sumOf(heads, 'basic_salary')

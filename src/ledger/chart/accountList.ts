@@ -7,8 +7,8 @@ import { normalSide } from '../journal/writer.ts'
 import type { Account } from './accounts.ts'
 import { AccountTree } from './accountTree.ts'
 import { type Books, readBooks, repairOrWarn } from './balances.ts'
+import { KEEPS_GOODS } from './inventoryAccounts.ts'
 import { completeChart } from './template.ts'
-import { KEEPS_GOODS } from './warehouses.ts'
 
 const NATURES = {
   DEBIT: { name: 'رصيد مدين', color: '#15803D', bg: '#F0FDF4', border: '#BBF7D0' },

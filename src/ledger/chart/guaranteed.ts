@@ -63,9 +63,9 @@ function parentId(companyId: string, below: Guaranteed['below'] = []): string | 
 function repairAccount(account: Account, code: GuaranteedCode): Account {
   const { posting, restores, names, below } = GUARANTEED[code]
   const wanted: Partial<Account> = posting ? { ...POSTING } : { ...GROUP }
-  if (restores && (restores !== 'lost place' || !account.parent_id))
+  if (restores && (restores !== 'missing parent' || !account.parent_id))
     wanted.parent_id = parentId(account.company_id, below)
-  if (restores === 'place and names' && account.name_ar !== names[0])
+  if (restores === 'parent and names' && account.name_ar !== names[0])
     Object.assign(wanted, { name_ar: names[0], name_en: names[1] })
   return correctAccount(account, wanted)
 }

@@ -22,7 +22,7 @@ export interface Guaranteed {
    * What is corrected on an existing account: always its parent, its parent only if it has none, or its
    * parent and names.
    */
-  restores?: 'place' | 'lost place' | 'place and names'
+  restores?: 'parent' | 'missing parent' | 'parent and names'
   /** Accounts that serve the same purpose in some charts, by known code or by name pattern. */
   standIns?: { codes?: readonly string[]; names: readonly string[] }
 }
@@ -64,13 +64,13 @@ export const GUARANTEED: Readonly<Record<GuaranteedCode, Guaranteed>> = {
     names: ['عملاء محليون', 'Local Customers'],
     ...CURRENT_ASSET,
     below: '122',
-    restores: 'place and names',
+    restores: 'parent and names',
   },
   '122001': {
     names: ['عملاء خارجيون', 'External Customers'],
     ...CURRENT_ASSET,
     below: '122',
-    restores: 'place and names',
+    restores: 'parent and names',
   },
   '123': { names: ['المخزون', 'Inventory'], ...CURRENT_ASSET, below: '12', is_system: 0 },
   '1250': {
@@ -86,13 +86,13 @@ export const GUARANTEED: Readonly<Record<GuaranteedCode, Guaranteed>> = {
     names: ['موردون محليون', 'Local Suppliers'],
     ...CURRENT_LIABILITY,
     below: '231',
-    restores: 'place',
+    restores: 'parent',
   },
   '231001': {
     names: ['موردون خارجيون', 'Foreign Suppliers'],
     ...CURRENT_LIABILITY,
     below: '231',
-    restores: 'place',
+    restores: 'parent',
   },
   '2310000': {
     names: ['موردون محليون (متنوعون)', 'Local Suppliers (Sundry)'],
@@ -121,7 +121,7 @@ export const GUARANTEED: Readonly<Record<GuaranteedCode, Guaranteed>> = {
     names: ['الموظفين', 'Employees Payable'],
     ...CURRENT_LIABILITY,
     below: '23',
-    restores: 'lost place',
+    restores: 'missing parent',
   },
   '311': {
     names: ['تكلفة المبيعات والمشتريات', 'Cost of Sales'],

@@ -1,6 +1,6 @@
 import { isExternalSector, isForeignSupplierType } from './guaranteed.ts'
 import type { GuaranteedCode } from './guaranteedChart.ts'
-import { FIRST_WAREHOUSE, OLD_INVENTORY } from './warehouses.ts'
+import { FIRST_WAREHOUSE, OLD_INVENTORY } from './inventoryAccounts.ts'
 
 /** A customer, supplier, employee or warehouse that owns an account. Has no id before it is stored. */
 export interface Holder {

@@ -19,7 +19,7 @@ import { forgetDeletedCode, generateNextSubAccountCode, rememberDeletedCode } fr
 import { correctAccount, ensureAccount, isGuaranteed } from './guaranteed.ts'
 import { POSTING } from './guaranteedChart.ts'
 import { type Holder, KINDS, type Kind, type LinkedKind } from './holders.ts'
-import { deleteUnused, OLD_INVENTORY, renumberOldInventory } from './warehouses.ts'
+import { deleteUnused, OLD_INVENTORY, renumberOldInventory } from './inventoryAccounts.ts'
 
 export type { Holder, LinkedKind }
 

@@ -116,9 +116,9 @@ export function assertOpenFor<Kind extends GateKind>(
   options: PeriodOptions = {},
 ): PostingPeriod {
   const { isPlan }: Gate = GATES[kind]
-  const place = assertCouldPost(ctx as Ctx, kind, date, options)
+  const postingPeriod = assertCouldPost(ctx as Ctx, kind, date, options)
   if (date && !isPlan) ctx.writtenDays?.add(date.slice(0, 10))
-  return place
+  return postingPeriod
 }
 
 /** Like `assertOpenFor`, for a day on which nothing may be written in the end. */

@@ -83,7 +83,7 @@ interface StoredLine {
   credit: number
   /** Creation time and rowid of the entry, for sorting. */
   written: string
-  place: number
+  entryRow: number
 }
 
 export async function getGeneralLedger(
@@ -192,7 +192,7 @@ function* storedLines(
       yield db.all<StoredLine>(
         `SELECT line.id, line.account_id, line.entry_id, je.entry_number, je.date, je.description, line.memo,
            je.reference_type, je.reference_id, line.debit, line.credit,
-           COALESCE(je.created_at, je.date) AS written, je.rowid AS place
+           COALESCE(je.created_at, je.date) AS written, je.rowid AS entryRow
          FROM (SELECT * ${LINES_AFTER} LIMIT ${BATCH_SIZE}) line
            CROSS JOIN journal_entries je ON je.id = line.entry_id
          WHERE ${sql}`,
@@ -212,7 +212,7 @@ const lastRowOfBatch = (accountId: string, after: number): number | undefined =>
   )?.row
 
 const compareLines = (a: StoredLine, b: StoredLine): number =>
-  compareTexts(a.written, b.written) || a.place - b.place || compareTexts(a.id, b.id)
+  compareTexts(a.written, b.written) || a.entryRow - b.entryRow || compareTexts(a.id, b.id)
 
 const compareTexts = (a: string, b: string): number => (a < b ? -1 : a > b ? 1 : 0)
 

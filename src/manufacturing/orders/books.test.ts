@@ -15,11 +15,11 @@ import { createLot } from '../../stock/lots/lots.ts'
 import { recordDirectLaborAndOverhead, recordProductionCostAllocation } from './costs.ts'
 import { cancelProductionOrder, closeProductionOrder } from './ending.ts'
 import { issueMaterialsToProduction } from './issue.ts'
+import { reverseMaterialIssue } from './issueReversal.ts'
 import { completeProductionOrder, releaseProductionOrder } from './lifecycle.ts'
 import { receiveFinishedGoods } from './receipt.ts'
 import { reverseFinishedGoodsReceipt } from './receiptReversal.ts'
 import { returnMaterialsFromProduction } from './returns.ts'
-import { reverseMaterialIssue } from './reversal.ts'
 import { recordScrapAndLoss } from './scrap.ts'
 
 const STEPS = 800

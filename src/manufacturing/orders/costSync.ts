@@ -13,8 +13,8 @@ import {
   type ProductionOrderCosting,
 } from '../costing/orderCosting.ts'
 import type { CostAllocationType, ProductionOrder, ProductionOrderStatus } from '../records.ts'
-import type { WipEvent } from './entries.ts'
 import { addToWip } from './wip.ts'
+import type { WipEvent } from './wipEntries.ts'
 
 const STARTED_STATUSES: readonly ProductionOrderStatus[] = ['IN_PROGRESS', 'PARTIALLY_COMPLETED', 'COMPLETED']
 

@@ -15,10 +15,10 @@ import {
   type ProductionCostAllocation,
 } from '../records.ts'
 import { readField, readOptionalAmount } from '../requests.ts'
-import type { WipEvent } from './entries.ts'
 import { type Movement, postOrderMovement } from './movement.ts'
 import { addToOrder, type OrderFigure, type ProductionOrderDetails } from './orders.ts'
 import { addToWip, takeFromWip } from './wip.ts'
+import type { WipEvent } from './wipEntries.ts'
 
 /** Common to the movements that add costs other than materials. */
 const COST_MOVEMENT: Pick<Movement<never, never>, 'statuses' | 'wrongStatus' | 'dateFields'> = {

@@ -30,11 +30,11 @@ export function keepEarlierPrices(): void {
  */
 function keepPricesOfProduct(companyId: string, yearId: string | undefined, productId: string): void {
   const { cost = 0, mispriced } = replayMoves(companyId, yearId, productId)
-  const mark = (isCostSaid: number) => {
+  const mark = (costOrigin: number) => {
     for (const { moveId } of mispriced)
       db.run(
         'UPDATE stock_moves SET is_cost_said = ? WHERE id = ? AND is_cost_said IS NOT 0',
-        isCostSaid,
+        costOrigin,
         moveId,
       )
   }

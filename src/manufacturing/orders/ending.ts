@@ -13,12 +13,12 @@ import { calculateProductionOrderCosting, type ProductionOrderCosting } from '..
 import { newRecordId, type ProductionCostAllocation } from '../records.ts'
 import { readTextField, TOLERANCE } from '../requests.ts'
 import { AUTOMATIC_ID_PREFIX, variancesOf } from './costSync.ts'
+import { issueMoves, takeIssueBack } from './issueReversal.ts'
 import { storedLine } from './lines.ts'
 import { hasReturnsOrScrap, netWithoutScrap } from './materials.ts'
 import { type Movement, postOrderMovement } from './movement.ts'
 import { addToOrder, type ProductionOrderDetails, requireProductionOrder } from './orders.ts'
 import { averageIssueCost } from './returns.ts'
-import { issueMoves, takeIssueBack } from './reversal.ts'
 import { heldInWip, takeFromWip } from './wip.ts'
 
 const NO_COSTS = {

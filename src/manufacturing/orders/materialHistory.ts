@@ -29,7 +29,7 @@ export const eventsOf = (order: ProductionOrder, materialId: string): OrderEvent
     `SELECT CASE reference_type WHEN 'PRODUCTION_RETURN' THEN 'return' WHEN 'PRODUCTION_REVERSAL' THEN 'reversal'
          ELSE IIF(type = 'OUT', 'issue', 'receipt') END AS kind,
        id, undoes, ${MOVE_DATE('sm')} AS day, fiscal_year_id AS yearId, warehouse_id AS warehouseId,
-       product_id AS productId, quantity, unit_cost AS unitCost, rowid AS written, 0 AS place
+       product_id AS productId, quantity, unit_cost AS unitCost, rowid AS written, 0 AS log_row
      FROM stock_moves sm
      WHERE company_id = ? AND reference_id = ? AND CASE
        WHEN reference_type IN ('PRODUCTION_RETURN', 'PRODUCTION_REVERSAL') OR type = 'OUT' THEN product_id = ?
@@ -41,7 +41,7 @@ export const eventsOf = (order: ProductionOrder, materialId: string): OrderEvent
      SELECT 'scrap', id, NULL, COALESCE(scrap_date, SUBSTR(created_at, 1, 10)), NULL, NULL, product_id, quantity,
        scrap_cost / quantity, last_move, rowid
      FROM production_scrap_logs WHERE production_order_id = ? AND product_id = ? AND quantity > 0
-     ORDER BY written, place`,
+     ORDER BY written, log_row`,
     order.company_id,
     order.id,
     materialId,

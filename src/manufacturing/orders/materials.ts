@@ -189,8 +189,8 @@ function shownLine(line: NamedLine, stock: ReturnType<typeof stockOf>) {
   const { product_id, warehouse_id } = line
   const planned_quantity = round(line.planned_quantity, 4)
   const remaining_to_issue = Math.max(0, round(planned_quantity - netIssued(line), 4))
-  const available = (place?: string | null) =>
-    round(availableOf(line, remaining_to_issue, stock(product_id, place)), 4)
+  const available = (warehouseId?: string | null) =>
+    round(availableOf(line, remaining_to_issue, stock(product_id, warehouseId)), 4)
   const warehouse_available_quantity = available(warehouse_id)
   const { shortage_quantity, availability_status } = availabilityOf(
     remaining_to_issue,

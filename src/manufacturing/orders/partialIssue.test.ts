@@ -10,11 +10,11 @@ import { db } from '../../db/connections.ts'
 import { setProductCost } from '../../stock/cost.ts'
 import { closeProductionOrder } from './ending.ts'
 import { issueMaterialsToProduction } from './issue.ts'
+import { reverseMaterialIssue } from './issueReversal.ts'
 import { releaseProductionOrder } from './lifecycle.ts'
 import { requireProductionOrder } from './orders.ts'
 import { receiveFinishedGoods } from './receipt.ts'
 import { returnMaterialsFromProduction } from './returns.ts'
-import { reverseMaterialIssue } from './reversal.ts'
 import { recordScrapAndLoss } from './scrap.ts'
 
 const ctx = ctxOf()

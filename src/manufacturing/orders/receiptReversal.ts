@@ -152,13 +152,13 @@ function removeFromStock(
     unit_cost,
     stock_move_id: undoes,
   } = receipt
-  const place = { productId, warehouseId }
-  const available = availableOn(companyId, place, date)
+  const goods = { productId, warehouseId }
+  const available = availableOn(companyId, goods, date)
   const counted = positionOfReversal(companyId, undoes, date)?.date
   if (!counted && available < quantity - correctQuantity - TOLERANCE)
     throw shortage(
       companyId,
-      { ...place, date },
+      { ...goods, date },
       `لا يمكن عكس الاستلام: المتاح في المستودع من المنتج (${quantityText(available)}) أقل من الكمية المستلمة (${quantityText(quantity)}).`,
     )
   writeStockMove(ctx, {

@@ -25,9 +25,9 @@ import { createBom } from '../bills/maintenance.ts'
 import { keepEarlierPrices } from './earlierIssues.ts'
 import { cancelProductionOrder, closeProductionOrder } from './ending.ts'
 import { issueMaterialsToProduction } from './issue.ts'
+import { reverseMaterialIssue } from './issueReversal.ts'
 import { releaseProductionOrder } from './lifecycle.ts'
 import { receiveFinishedGoods } from './receipt.ts'
-import { reverseMaterialIssue } from './reversal.ts'
 import { recordScrapAndLoss } from './scrap.ts'
 
 const ctx = ctxOf()

@@ -18,9 +18,9 @@ import type { ProductionMaterialLine, ProductionOrder } from '../records.ts'
 import { TOLERANCE } from '../requests.ts'
 import { postsManufacturing } from '../settings.ts'
 import { refreshCosts } from './costSync.ts'
-import { ACCOUNTS } from './entries.ts'
 import { changesOf, storedLine } from './lines.ts'
 import { COST_TOLERANCE, eventsOf, type OrderEvent, replayEvents } from './materialHistory.ts'
+import { ACCOUNTS } from './wipEntries.ts'
 
 /*
  * Materials are issued at their cost on the day of the issue. If a purchase is corrected, voided or entered

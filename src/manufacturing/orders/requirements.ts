@@ -43,7 +43,7 @@ export function calculateMaterialRequirements(companyId: string, params: Request
   const startDate = order?.start_date || readTextField(params, 'startDate') || undefined
   const stockNow = stockOf(companyId, materialIds)
   const stockAtStart = stockOf(companyId, materialIds, startDate)
-  const stock: typeof stockNow = (...place) => Math.max(stockNow(...place), stockAtStart(...place))
+  const stock: typeof stockNow = (...goods) => Math.max(stockNow(...goods), stockAtStart(...goods))
   const components = needs.map((need) => {
     const { material } = need
     const needed = need.planned_base_quantity + need.planned_scrap_quantity

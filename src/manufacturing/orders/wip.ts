@@ -4,7 +4,7 @@ import { db } from '../../db/connections.ts'
 import { updateRow } from '../../db/rows.ts'
 import type { Ctx } from '../../http/context.ts'
 import type { ProductionOrder } from '../records.ts'
-import { postWipJournalEntry, type WipPosting } from './entries.ts'
+import { postWipJournalEntry, type WipPosting } from './wipEntries.ts'
 
 /*
  * The only module that changes an order's work in progress. Each change posts the same amount to the ledger,

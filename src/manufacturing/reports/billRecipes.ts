@@ -10,7 +10,7 @@ import {
   statusCondition,
   warehouseCondition,
   within,
-} from './orders.ts'
+} from './orderSelection.ts'
 import { buildRow, byText, columnsOf, type RowOf, totals } from './rows.ts'
 import type { BillLine, ReportProduct, ReportRun } from './run.ts'
 

@@ -8,7 +8,7 @@ import {
   type OrderSelection,
   type SelectedOrder,
   selectOrders,
-} from './orders.ts'
+} from './orderSelection.ts'
 import { columnsOf, shownPercent, totals } from './rows.ts'
 import type { ReportRun, WorkDays } from './run.ts'
 

@@ -4,7 +4,13 @@ import { and, equal } from '../../db/sql.ts'
 import { flatMapInTurns } from '../../http/turns.ts'
 import type { FinishedGoodsReceipt, ProductionOrderStatus } from '../records.ts'
 import { filterValue } from './filters.ts'
-import { type DateRule, dateExpr, matchesProductAndCategory, statusCondition, within } from './orders.ts'
+import {
+  type DateRule,
+  dateExpr,
+  matchesProductAndCategory,
+  statusCondition,
+  within,
+} from './orderSelection.ts'
 import { buildRow, columnsOf, shownPercent, totals } from './rows.ts'
 import type { ReportProduct, ReportRun } from './run.ts'
 

@@ -4,7 +4,7 @@ import { db } from '../../db/connections.ts'
 import { and, equal } from '../../db/sql.ts'
 import { flatMapInTurns, mapInTurns } from '../../http/turns.ts'
 import { filterValue } from './filters.ts'
-import { statusCondition, within } from './orders.ts'
+import { statusCondition, within } from './orderSelection.ts'
 import { buildRow, byText, columnsOf, percent, type RowOf } from './rows.ts'
 import type { ReportProduct, ReportRun } from './run.ts'
 
@@ -71,7 +71,7 @@ const SOURCES: Readonly<
   OPERATIONAL_SCRAP: {
     figures: 'loss.quantity, loss.scrap_cost AS cost, loss.reason',
     from: `production_scrap_logs loss JOIN production_orders own ON own.id = loss.production_order_id
-      LEFT JOIN warehouses place ON place.id = own.source_warehouse_id AND place.company_id = own.company_id
+      LEFT JOIN warehouses warehouse ON warehouse.id = own.source_warehouse_id AND warehouse.company_id = own.company_id
       LEFT JOIN users person ON person.id = loss.reported_by`,
     warehouses: 'own.source_warehouse_id, own.destination_warehouse_id, own.warehouse_id',
     products: 'loss.product_id, own.product_id',
@@ -84,8 +84,8 @@ const SOURCES: Readonly<
     from: `production_finished_goods_receipts loss
       JOIN production_orders own ON own.id = loss.production_order_id AND loss.rejected_quantity > 0
       LEFT JOIN warehouses received ON received.id = loss.warehouse_id AND received.company_id = own.company_id
-      LEFT JOIN warehouses place ON place.id = COALESCE(received.id, own.destination_warehouse_id)
-        AND place.company_id = own.company_id
+      LEFT JOIN warehouses warehouse ON warehouse.id = COALESCE(received.id, own.destination_warehouse_id)
+        AND warehouse.company_id = own.company_id
       LEFT JOIN users person ON person.id = loss.received_by`,
     warehouses: 'loss.warehouse_id, own.destination_warehouse_id, own.warehouse_id',
     products: 'loss.product_id',
@@ -119,8 +119,8 @@ function lossesOf(run: ReportRun, category: LossCategory): Loss[] {
   return db
     .all<StoredLoss>(
       `SELECT loss.id, loss.production_order_id, own.order_number, own.status AS order_status, own.target_quantity,
-         bom.code AS bom_code, bom.name AS bom_name, loss.product_id, place.id AS warehouse_id,
-         place.name AS warehouse_name, loss.notes, person.name AS recorded_by, ${stamp} AS recorded_at, ${figures}
+         bom.code AS bom_code, bom.name AS bom_name, loss.product_id, warehouse.id AS warehouse_id,
+         warehouse.name AS warehouse_name, loss.notes, person.name AS recorded_by, ${stamp} AS recorded_at, ${figures}
        FROM ${from} LEFT JOIN boms bom ON bom.id = own.bom_id AND bom.company_id = own.company_id
        WHERE ${sql} ORDER BY loss.rowid`,
       ...params,

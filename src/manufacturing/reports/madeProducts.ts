@@ -2,7 +2,7 @@ import { matchesProductCategory } from '../../../core/reportMatching.ts'
 import { db } from '../../db/connections.ts'
 import { and, type SqlClause } from '../../db/sql.ts'
 import { filterValue } from './filters.ts'
-import { type DateRule, matchesCategory, type OrderOrBill } from './orders.ts'
+import { type DateRule, matchesCategory, type OrderOrBill } from './orderSelection.ts'
 import type { ReportProduct, ReportRun } from './run.ts'
 
 /** An order's end date, otherwise its start or creation date. */

@@ -12,7 +12,7 @@ import {
   lineFigures,
   SEARCHED_FIELDS,
 } from './materialLines.ts'
-import { statusCondition } from './orders.ts'
+import { statusCondition } from './orderSelection.ts'
 import { buildRow, byText, columnsOf, rowIfFound, totals } from './rows.ts'
 import type { ReportRun } from './run.ts'
 

@@ -1,6 +1,6 @@
 import { flatMapInTurns, mapInTurns } from '../../http/turns.ts'
 import { lineMatchesCategory, type UsedMaterial } from './materialLines.ts'
-import { type SelectedOrder, selectOrders } from './orders.ts'
+import { type SelectedOrder, selectOrders } from './orderSelection.ts'
 import { buildRow, byText, columnsOf, percent, type RowOf, rowIfFound, totals } from './rows.ts'
 import type { ReportRun } from './run.ts'
 

@@ -11,7 +11,7 @@ import { flatMapInTurns } from '../../http/turns.ts'
 import { type FiscalYear, fiscalYears } from '../../ledger/fiscal/context.ts'
 import type { ProductionOrderStatus } from '../records.ts'
 import { filterValue } from './filters.ts'
-import { dateExpr } from './orders.ts'
+import { dateExpr } from './orderSelection.ts'
 import type { ReportProduct, ReportRun } from './run.ts'
 
 interface Choice {

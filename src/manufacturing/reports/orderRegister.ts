@@ -9,7 +9,7 @@ import {
   varianceOf,
   variancePercentageOf,
 } from './costedOrders.ts'
-import { LATEST_FIRST } from './orders.ts'
+import { LATEST_FIRST } from './orderSelection.ts'
 import { buildRow, columnsOf, percent, type RowOf, shownPercent, totals } from './rows.ts'
 import type { ReportRun } from './run.ts'
 

@@ -11,7 +11,7 @@ import {
   lineFigures,
   SEARCHED_FIELDS,
 } from './materialLines.ts'
-import { NOT_CANCELLED, statusCondition } from './orders.ts'
+import { NOT_CANCELLED, statusCondition } from './orderSelection.ts'
 import { buildRow, byText, columnsOf, percent, type RowOf, rowIfFound, shownPercent, totals } from './rows.ts'
 import type { ReportRun } from './run.ts'
 

@@ -13,7 +13,7 @@ import {
   NOT_CANCELLED,
   type SelectedOrder,
   selectOrders,
-} from './orders.ts'
+} from './orderSelection.ts'
 import { buildRow, columnsOf, percent, type RowOf, rowIfFound, shownPercent, totals } from './rows.ts'
 import type { ReportRun } from './run.ts'
 

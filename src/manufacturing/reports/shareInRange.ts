@@ -1,6 +1,6 @@
 import { db } from '../../db/connections.ts'
 import { inList } from '../../db/sql.ts'
-import { issueMoves } from '../orders/reversal.ts'
+import { issueMoves } from '../orders/issueReversal.ts'
 import { TOLERANCE } from '../requests.ts'
 import type { DateRange } from './filters.ts'
 

@@ -54,8 +54,8 @@ export function createNotification(notification: NewNotification): string {
 
   const id = newRowId('ntf_', 'notifications')
   const { userId, type, title, message, link, module, recordId, priority } = notification
-  const place = { company_id, user_id: userId, link, module, record_id: recordId, dedup_key }
-  insertRow('notifications', { id, ...place, type, title, message, priority, created_at: nowUtc() })
+  const target = { company_id, user_id: userId, link, module, record_id: recordId, dedup_key }
+  insertRow('notifications', { id, ...target, type, title, message, priority, created_at: nowUtc() })
   return id
 }
 

@@ -5,7 +5,7 @@ import { quantityLeaving } from '../lastPack.ts'
 import { shortage } from '../leftBehind.ts'
 import { allowsNegativeStock } from '../negativeStock.ts'
 import type { Warehouse } from '../warehouses/warehouses.ts'
-import { type DocumentHead, type DocumentItem, placeOf, type WarehouseDocument } from './documents.ts'
+import { type DocumentHead, type DocumentItem, type WarehouseDocument, warehouseIdOf } from './documents.ts'
 import { takesFromSource } from './kinds.ts'
 
 /** A quantity that is to leave a warehouse. */
@@ -48,7 +48,7 @@ function assertAvailable(
   { product_id: productId, product_name, base_quantity }: Demand,
   [from, act]: typeof ISSUED | typeof TRANSFERRED,
 ): void {
-  const warehouseId = placeOf(head)
+  const warehouseId = warehouseIdOf(head)
   const available = availableOn(head.company_id, { productId, warehouseId }, head.document_date)
   const wanted = { productId, warehouseId, quantity: base_quantity }
   if (available >= quantityLeaving(head.company_id, wanted, head.document_date)) return

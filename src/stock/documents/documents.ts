@@ -170,7 +170,7 @@ export const baseUnitCost = (item: DocumentItem): number =>
   safeDivide(item.total_cost, item.base_quantity, item.unit_cost / (item.conversion_factor || 1))
 
 /** The warehouse whose stock the document changes. For a transfer, the source. */
-export function placeOf(head: DocumentHead): string | null {
+export function warehouseIdOf(head: DocumentHead): string | null {
   const { source_warehouse_id: source, destination_warehouse_id: destination } = head
   if (kindOf(head.doc_type).move !== 'IN') return source ?? destination
   return destination ?? source ?? defaultWarehouse(head.company_id)?.id ?? null

@@ -16,10 +16,10 @@ import {
   resolveWarehouseAccount,
 } from './accounts.ts'
 import { requireCapitalAccount } from './capitalAccount.ts'
-import { changesBy } from './changes.ts'
-import { baseUnitCost, placeOf, type WarehouseDocument } from './documents.ts'
+import { baseUnitCost, type WarehouseDocument, warehouseIdOf } from './documents.ts'
 import { evaluateVoucherItemsEligibility } from './firstReceipts.ts'
 import { isAdjusting } from './kinds.ts'
+import { changesBy } from './stockChanges.ts'
 
 /** Codes of the accounts on the other side of the stock. The first one that the company has is used. */
 const ACCOUNTS = {
@@ -162,7 +162,7 @@ function balancedLines(
 
 function accountOf(document: WarehouseDocument, name: LineTemplate[0]): Account | undefined {
   const { company_id, destination_warehouse_id } = document
-  if (name === 'stock') return resolveWarehouseAccount(company_id, placeOf(document))
+  if (name === 'stock') return resolveWarehouseAccount(company_id, warehouseIdOf(document))
   if (name === 'destination') return resolveWarehouseAccount(company_id, destination_warehouse_id)
   const isLost = name === 'used' && mentions(document, LOSS_WORDS)
   return getPostingAcc(company_id, ACCOUNTS[isLost ? 'lost' : name])
@@ -178,7 +178,7 @@ export function receiptParts(document: WarehouseDocument): ReceiptPart[] {
     companyId: company_id,
     date: document_date,
     documentId: id,
-    place: placeOf(document),
+    warehouseId: warehouseIdOf(document),
     ...firstPostingOf(document),
   })
   const { capitalTotalAmount: capital, standardTotalAmount: standard, leftTotalAmount: left } = split

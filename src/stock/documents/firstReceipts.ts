@@ -84,12 +84,12 @@ export function hasPriorQualifyingStockMovement(
  */
 const hadArrivedBefore = (companyId: string, productId: string, { date, row }: Receipt): boolean =>
   db.get(
-    `WITH asked AS (SELECT ? AS company_id, ? AS product_id, ? AS day, ? AS place, NULL AS document_id)
+    `WITH asked AS (SELECT ? AS company_id, ? AS product_id, ? AS day, ? AS first_row, NULL AS document_id)
      SELECT 1 FROM asked WHERE EXISTS (
-       SELECT 1 FROM ${MOVES} AND ${ORDER_IN_DAY('sm')} < asked.place AND sm.type IN ('IN', 'RECEIPT', 'ADJUSTMENT')
+       SELECT 1 FROM ${MOVES} AND ${ORDER_IN_DAY('sm')} < asked.first_row AND sm.type IN ('IN', 'RECEIPT', 'ADJUSTMENT')
          AND sm.quantity > 0 AND sm.undoes IS NULL AND NOT ${isReversal('sm')} AND NOT EXISTS (
          SELECT 1 FROM stock_moves back LEFT JOIN stock_moves undone ON undone.id = back.undoes
-         WHERE back.product_id = sm.product_id AND back.rowid < asked.place AND (undone.id = sm.id
+         WHERE back.product_id = sm.product_id AND back.rowid < asked.first_row AND (undone.id = sm.id
            OR sm.reference_id IN (undone.reference_id, IIF(${isReversal('back')}, back.reference_id, NULL)))))`,
     companyId,
     productId,
@@ -108,8 +108,7 @@ interface Receipt {
   row: number
   /** Whether it was posted before, or corrects a receipt that was. */
   wasPosted: boolean
-  /** The warehouse of the receipt. */
-  place?: string | null
+  warehouseId?: string | null
 }
 
 /**
@@ -119,14 +118,14 @@ interface Receipt {
  * receipt again.
  */
 export function evaluateVoucherItemsEligibility(items: readonly ReceivedLine[], receipt: Receipt) {
-  const { companyId, date, documentId, row, wasPosted, place } = receipt
+  const { companyId, date, documentId, row, wasPosted, warehouseId } = receipt
   const decimals = bookDecimals(companyId)
   const productIds = [...new Set(items.map(({ product_id }) => product_id))]
   const yearId = resolveFiscalYearIdForDate(companyId, date)
   const capitalQuantities = new Map(
     goodsLeftBehind(companyId, yearId, {
       productIds,
-      warehouseId: place,
+      warehouseId,
       date,
       isForBooks: true,
       writtenBefore: row,

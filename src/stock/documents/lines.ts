@@ -3,7 +3,7 @@ import { textOf } from '../../../core/text.ts'
 import { baseQuantityOf, type MeasuredLine, resolveLineUnit } from '../../../core/units.ts'
 import { requireOwned } from '../../db/owned.ts'
 import { Refusal } from '../../http/refusal.ts'
-import type { RequestData } from '../../http/requestFields.ts'
+import { type RequestData, snakeCase } from '../../http/requestFields.ts'
 import { missingLot } from '../lots/tracking.ts'
 import { assertMovable } from '../products/goods.ts'
 import { type Product, requireProduct } from '../products/products.ts'
@@ -11,11 +11,9 @@ import { readCounted } from '../quantities.ts'
 import { assertExact } from '../writer.ts'
 import { withCostOnDay } from '../yearCosts.ts'
 import { assertLineAvailable } from './availability.ts'
-import { quantityOnDay } from './changes.ts'
 import type { DocumentHead, DocumentItem } from './documents.ts'
 import { kindOf } from './kinds.ts'
-
-/** A record as sent by a request. Names may be in camel case or snake case: `docType` or `doc_type`. */
+import { quantityOnDay } from './stockChanges.ts'
 
 /** A line before it is stored. */
 export type NewItem = Pick<
@@ -33,10 +31,11 @@ export type NewItem = Pick<
   | 'notes'
 >
 
-/** The value of a field under either spelling, or undefined if it is missing or empty. */
+/** The value of a field in camel or snake case, or undefined if it is missing or empty. */
 export function sentField(sent: RequestData, name: string): unknown {
-  const stored = name.replace(/[A-Z]/g, (letter) => `_${letter.toLowerCase()}`)
-  return [sent[name], sent[stored]].find((value) => value !== undefined && value !== null && value !== '')
+  return [sent[name], sent[snakeCase(name)]].find(
+    (value) => value !== undefined && value !== null && value !== '',
+  )
 }
 
 /**

@@ -14,9 +14,9 @@ import { assertDocumentAvailable } from './availability.ts'
 import {
   baseUnitCost,
   type DocumentItem,
-  placeOf,
   requireDocument,
   type WarehouseDocument,
+  warehouseIdOf,
 } from './documents.ts'
 import { generateDocumentJournalEntry } from './entries.ts'
 import { kindOf, takesFromSource } from './kinds.ts'
@@ -89,7 +89,7 @@ function moveGoods(
   const unitCost = baseUnitCost(line)
   trackLine(ctx, trackedBy(document), line)
   const write = type === 'ADJUSTMENT' && !mayBeMissing ? writeAdjustment : writeStockMove
-  const goods = { productId, warehouseId: placeOf(document), quantity }
+  const goods = { productId, warehouseId: warehouseIdOf(document), quantity }
   const leaves = takesFromSource(document.doc_type) && !replaced.undoes
   const moved = leaves ? quantityLeaving(document.company_id, goods, document.document_date) : quantity
   write(ctx, {
@@ -98,7 +98,7 @@ function moveGoods(
     quantity: isCount ? countedSoFar(document, line) : moved,
     isCount,
     unitCost,
-    warehouseId: placeOf(document),
+    warehouseId: warehouseIdOf(document),
     destinationWarehouseId: document.destination_warehouse_id,
     date: document.document_date,
     ...replaced,
@@ -128,7 +128,11 @@ function trackedBy(document: WarehouseDocument): TrackedMovement {
     type,
     takenFrom: takesFromSource(document.doc_type) ? document.source_warehouse_id : null,
     broughtTo:
-      type === 'TRANSFER' ? document.destination_warehouse_id : type === 'IN' ? placeOf(document) : null,
+      type === 'TRANSFER'
+        ? document.destination_warehouse_id
+        : type === 'IN'
+          ? warehouseIdOf(document)
+          : null,
     referenceType: 'WAREHOUSE_DOCUMENT',
     referenceId: document.id,
     number: document.document_number,

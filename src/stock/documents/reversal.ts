@@ -15,19 +15,19 @@ import { allowsNegativeStock } from '../negativeStock.ts'
 import { openingGoods } from '../products/openingCorrection.ts'
 import { deactivateCounts } from '../writer.ts'
 import { assertLineAvailable } from './availability.ts'
-import { changesBy } from './changes.ts'
 import {
   baseUnitCost,
   type DocumentHead,
   type DocumentItem,
-  placeOf,
   requireDocument,
   type WarehouseDocument,
+  warehouseIdOf,
 } from './documents.ts'
 import { insertDocument } from './drafts.ts'
 import { isAdjusting, kindOf, REVERSED_BY } from './kinds.ts'
 import type { NewItem } from './lines.ts'
 import { type PostingOptions, postDocument } from './posting.ts'
+import { changesBy } from './stockChanges.ts'
 
 /**
  * Added to the refusal if the goods of the document have already left: how to correct a document that only contains a
@@ -127,7 +127,7 @@ function reversedWarehouses(document: WarehouseDocument) {
   const { source_warehouse_id: source, destination_warehouse_id: destination } = document
   switch (kindOf(document.doc_type).move) {
     case 'ADJUSTMENT':
-      return { source_warehouse_id: placeOf(document), destination_warehouse_id: null }
+      return { source_warehouse_id: warehouseIdOf(document), destination_warehouse_id: null }
     case 'IN':
       return { source_warehouse_id: enteredWarehouse(document), destination_warehouse_id: source }
     default:

@@ -106,8 +106,8 @@ export function* movesInOrder(
   companyId: string,
   ...conditions: (SqlClause | undefined)[]
 ): Generator<MoveWithNames> {
-  for (const places of positionsInOrder(companyId, undefined, ...conditions))
-    yield* moveHistory(companyId, atPositions(places))
+  for (const positions of positionsInOrder(companyId, undefined, ...conditions))
+    yield* moveHistory(companyId, atPositions(positions))
 }
 
 /**
@@ -142,10 +142,10 @@ export function* positionsInOrder(
 }
 
 /** The condition for the moves at some positions. */
-export const atPositions = (places: readonly MovePosition[]): SqlClause =>
+export const atPositions = (positions: readonly MovePosition[]): SqlClause =>
   inList(
     'sm.rowid',
-    places.map(({ row }) => row),
+    positions.map(({ row }) => row),
   )
 
 /** A move with the fields that totals need. The other fields may be missing. */

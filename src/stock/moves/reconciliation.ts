@@ -50,12 +50,12 @@ export function valueAtCosts(
   holdings: readonly Holding[],
   costs: ReadonlyMap<string, number>,
 ): Valuation {
-  const held = [...Map.groupBy(holdings, ({ product_id }) => product_id)].map(([id, places]) => {
-    const quantity = sum(places, 'quantity', 4)
+  const held = [...Map.groupBy(holdings, ({ product_id }) => product_id)].map(([id, ofProduct]) => {
+    const quantity = sum(ofProduct, 'quantity', 4)
     // Within a fiscal year, negative stock has no value. Stored totals over all years are valued as they are.
     if (year && quantity <= 0) return { quantity: 0, value: 0 }
     const cost = numberOrZero(costs.get(id))
-    return { quantity, value: sum(places, (place) => valueAt(place.quantity, cost, decimals), decimals) }
+    return { quantity, value: sum(ofProduct, (held) => valueAt(held.quantity, cost, decimals), decimals) }
   })
   return { quantity: sum(held, 'quantity', 4), valuation: sum(held, 'value', decimals) }
 }
@@ -113,10 +113,10 @@ function worthByHand({ companyId, year, warehouse, decimals }: Scope): { worth: 
   const into = db.get<{ worth: number; moves: number }>(
     `SELECT TOTAL(worth) AS worth, COUNT(worth) AS moves FROM (
        SELECT unit_cost * CASE
-         WHEN type = 'TRANSFER' THEN quantity * ((destination_warehouse_id = place) - (warehouse_id = place))
-         WHEN place IS NULL OR warehouse_id = place
+         WHEN type = 'TRANSFER' THEN quantity * ((destination_warehouse_id = asked) - (warehouse_id = asked))
+         WHEN asked IS NULL OR warehouse_id = asked
            THEN COALESCE(stock_change, CASE type WHEN 'IN' THEN quantity WHEN 'OUT' THEN -quantity END) END AS worth
-       FROM stock_moves, (SELECT ? AS place) WHERE ${sql})`,
+       FROM stock_moves, (SELECT ? AS asked) WHERE ${sql})`,
     warehouse?.id,
     ...params,
   )

@@ -183,12 +183,12 @@ function assertInStock(
 ): void {
   const { productId, type, quantity, fiscalYearId, date, inPlaceOf } = move
   if (type === 'IN' || type === 'ADJUSTMENT') return
-  const place = { productId, warehouseId: warehouse?.id ?? null }
+  const goods = { productId, warehouseId: warehouse?.id ?? null }
   const holdings = fiscalYearId
     ? stockOfYear(companyId, { id: fiscalYearId }, { productId })
     : stockHoldings(companyId, { productId })
   const assertEnough = (available: number, where: string, warehouseId?: string) => {
-    if (available >= quantity || (expectedByCount(companyId, place, date, inPlaceOf) ?? 0) >= quantity) return
+    if (available >= quantity || (expectedByCount(companyId, goods, date, inPlaceOf) ?? 0) >= quantity) return
     throw shortage(
       companyId,
       { productId, fiscalYearId, warehouseId },

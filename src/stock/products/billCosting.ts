@@ -25,10 +25,10 @@ export const billCosting = (): BillCosting | undefined => costing
 /**
  * Notifies manufacturing that a product has a new cost. Errors there are logged and don't undo the change.
  */
-export function updateBillsUsing(ctx: Ctx, productId: string, cause = 'updateProduct'): void {
+export function updateBillsUsing(ctx: Ctx, productId: string): void {
   try {
     db.savepoint(() => costing?.componentCostChanged(ctx, productId))
   } catch (error) {
-    console.error(`[Manufacturing] Failed to sync raw material BOMs on ${cause}:`, (error as Error).message)
+    console.error('[Manufacturing] Failed to sync raw material BOMs:', (error as Error).message)
   }
 }

@@ -7,8 +7,8 @@ import {
 } from '../../../core/units.ts'
 import { Refusal } from '../../http/refusal.ts'
 import type { RequestData } from '../../http/requestFields.ts'
-import { hasMoved } from './history.ts'
 import type { ProductAnswer } from './products.ts'
+import { hasMoved } from './usage.ts'
 import { changedAmount, commonValues, isTaken } from './values.ts'
 
 /** The columns that an edit of a product changes. Fields missing from the form keep their value. */

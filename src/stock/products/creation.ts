@@ -11,8 +11,8 @@ import { Refusal } from '../../http/refusal.ts'
 import type { RequestData } from '../../http/requestFields.ts'
 import { assertMovable } from './goods.ts'
 import { enterOpeningStock } from './openingStock.ts'
-import { assignTo } from './places.ts'
 import { getProduct, type ProductAnswer } from './products.ts'
+import { assignTo } from './productWarehouses.ts'
 import { amountIn, commonValues, isTaken } from './values.ts'
 
 /** Creates a product, assigns it to its warehouses and enters its opening stock, if any. */

@@ -73,13 +73,13 @@ export function getLowStockProducts(companyId: string): LowStockProduct[] {
   const scarce = scarceProducts(companyId).sort(
     (a, b) => a.current_quantity - b.current_quantity || byName.compare(a.name, b.name),
   )
-  const places = placeNames(
+  const warehouseNames = warehouseNamesOf(
     companyId,
     scarce.map(({ id }) => id),
   )
   return scarce.map((product) => {
     const status = product.current_quantity <= 0 ? 'OUT_OF_STOCK' : 'LOW_STOCK'
-    const warehouse_names = places.get(product.id) ?? 'المستودع الرئيسي'
+    const warehouse_names = warehouseNames.get(product.id) ?? 'المستودع الرئيسي'
     return { ...product, warehouse_names, status, status_label: STATES[status] }
   })
 }
@@ -96,14 +96,15 @@ function measuredProducts(companyId: string): readonly Measured[] {
   return withCostsOfYear(getActiveFiscalYearRecord(companyId), products)
 }
 
-function placeNames(companyId: string, productIds: readonly string[]): Map<string, string> {
+/** For each product, the names of its warehouses with the quantity in each. */
+function warehouseNamesOf(companyId: string, productIds: readonly string[]): Map<string, string> {
   const held = currentStockSql(companyId, {
     product: 'stock.product_id',
     warehouse: 'stock.warehouse_id',
     kept: 'stock.quantity',
   })
   const { sql, params } = inList('stock.product_id', productIds)
-  const places = db.all<{ product_id: string; warehouse_id: string; name: string; quantity: number }>(
+  const stocks = db.all<{ product_id: string; warehouse_id: string; name: string; quantity: number }>(
     `SELECT stock.product_id, stock.warehouse_id, warehouse.name, ${held.sql} AS quantity
      FROM warehouse_stock stock JOIN warehouses warehouse ON warehouse.id = stock.warehouse_id WHERE ${sql}`,
     ...held.params,
@@ -116,8 +117,8 @@ function placeNames(companyId: string, productIds: readonly string[]): Map<strin
       goods.quantity,
     ]),
   )
-  const textOf = ({ product_id, warehouse_id, name, quantity }: (typeof places)[number]) =>
+  const textOf = ({ product_id, warehouse_id, name, quantity }: (typeof stocks)[number]) =>
     `${name} (${round(quantity + (left.get(`${product_id} ${warehouse_id}`) ?? 0), 4)})`
-  const byProduct = Map.groupBy(places, ({ product_id }) => product_id)
+  const byProduct = Map.groupBy(stocks, ({ product_id }) => product_id)
   return new Map([...byProduct].map(([id, ofProduct]) => [id, ofProduct.map(textOf).join('، ')]))
 }

@@ -3,8 +3,8 @@ import { db } from '../../db/connections.ts'
 import { and, inList } from '../../db/sql.ts'
 import { setCostFromBill } from '../cost.ts'
 import { billCosting } from './billCosting.ts'
-import { isNegligible } from './places.ts'
 import type { Product } from './products.ts'
+import { isNegligible } from './productWarehouses.ts'
 
 /**
  * Sets the cost of manufactured products that are out of stock to that of their bill of materials. Products in stock

@@ -10,9 +10,9 @@ import type { RequestData } from '../../http/requestFields.ts'
 import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
 import { setProductCost } from '../cost.ts'
 import { assertConvertible, changesOf } from './changes.ts'
-import { historyOf } from './history.ts'
-import { reassign } from './places.ts'
 import { getProduct, MISSING_PRODUCT, type ProductAnswer } from './products.ts'
+import { reassign } from './productWarehouses.ts'
+import { deletionObstacles } from './usage.ts'
 
 /** Fields missing from the form keep their value. */
 export function updateProduct(ctx: Ctx, id: string, data: RequestData): ProductAnswer {
@@ -72,10 +72,10 @@ export function toggleProductActive(ctx: Ctx, id: string, isActive: boolean): Pr
 
 export function deleteProduct(ctx: Ctx, id: string): { success: true; message: string } {
   const product = approvedProduct(ctx, 'DELETE_PRODUCT', id)
-  const history = historyOf(product)
-  if (history.length > 0) {
+  const obstacles = deletionObstacles(product)
+  if (obstacles.length > 0) {
     throw new Refusal(
-      `لا يمكن حذف المنتج "${product.name}" لارتباطه بسجلات تاريخية (${history.join('، ')}). لحماية سلامة الحسابات ومطابقة المخزون، يمكنك أرشفة/تعطيل المنتج بدلاً من حذفه.`,
+      `لا يمكن حذف المنتج "${product.name}" لارتباطه بسجلات تاريخية (${obstacles.join('، ')}). لحماية سلامة الحسابات ومطابقة المخزون، يمكنك أرشفة/تعطيل المنتج بدلاً من حذفه.`,
     )
   }
   db.transaction(() => {

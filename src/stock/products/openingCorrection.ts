@@ -14,7 +14,12 @@ import { authorOf } from '../../ledger/journal/audit.ts'
 import { type JournalEntry, mirrorEntry } from '../../ledger/journal/writer.ts'
 import { COST_DECIMALS } from '../costByMoves.ts'
 import { OPENING_CANCEL } from '../documentKinds.ts'
-import { baseUnitCost, placeOf, requireDocument, type WarehouseDocument } from '../documents/documents.ts'
+import {
+  baseUnitCost,
+  requireDocument,
+  type WarehouseDocument,
+  warehouseIdOf,
+} from '../documents/documents.ts'
 import { insertDocument } from '../documents/drafts.ts'
 import { postDocument } from '../documents/posting.ts'
 import { reverseDocument } from '../documents/reversal.ts'
@@ -181,7 +186,7 @@ function correctReceipt(
   if (lines.length === 0) return
   const { company_id, doc_type, document_date, source_warehouse_id, reason, notes } = document
   const head = { company_id, doc_type, document_date, source_warehouse_id, reason, notes }
-  const replacing = insertDocument(ctx, { ...head, destination_warehouse_id: placeOf(document) }, lines)
+  const replacing = insertDocument(ctx, { ...head, destination_warehouse_id: warehouseIdOf(document) }, lines)
   postDocument(ctx, replacing.id, { allowNegativeStock: true, inPlaceOf })
 }
 
@@ -199,8 +204,8 @@ function linesOf(
   return document.items.flatMap((item) => {
     const { product_id, unit, conversion_factor, system_quantity, lot_id, serial_number, notes } = item
     // Each line has one move, in the order of the lines.
-    const place = left.findIndex((move) => move.product_id === product_id)
-    const [move] = place < 0 ? [] : left.splice(place, 1)
+    const index = left.findIndex((move) => move.product_id === product_id)
+    const [move] = index < 0 ? [] : left.splice(index, 1)
     const { quantity: base_quantity, unit_cost } = (move && corrected.get(move.id)) ?? {
       quantity: item.base_quantity,
       unit_cost: baseUnitCost(item),

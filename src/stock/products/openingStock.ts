@@ -11,8 +11,8 @@ import { ensureChart } from '../../ledger/chart/template.ts'
 import { createJournalEntry, type EntryData } from '../../ledger/journal/entries.ts'
 import { requireCapitalAccount } from '../documents/capitalAccount.ts'
 import { createStockMove } from '../moves/recording.ts'
-import { assignTo } from './places.ts'
 import type { Product } from './products.ts'
+import { assignTo } from './productWarehouses.ts'
 
 interface OpeningStock {
   product: Pick<Product, 'id' | 'name' | 'sku' | 'cost_price'>

@@ -8,9 +8,9 @@ import { and, containing, equal, inList } from '../../db/sql.ts'
 import { getEffectiveFiscalYear } from '../../ledger/fiscal/context.ts'
 import { stockOfYear } from '../reading.ts'
 import { withCostsOfYear } from '../yearCosts.ts'
-import { hasMoved } from './history.ts'
 import { refreshMadeCosts } from './madeCosts.ts'
-import { placesOf } from './places.ts'
+import { productWarehouses } from './productWarehouses.ts'
+import { hasMoved } from './usage.ts'
 
 export type ItemType = keyof typeof ITEM_TYPES
 
@@ -128,10 +128,10 @@ function withStock(
   const year = getEffectiveFiscalYear(companyId)
   const productIds = products.map(({ id }) => id)
   const ofYear = year && Map.groupBy(stockOfYear(companyId, year, { productIds }), (held) => held.product_id)
-  const places = Map.groupBy(placesOf(companyId, asked), (place) => place.product_id)
+  const warehouses = Map.groupBy(productWarehouses(companyId, asked), ({ product_id }) => product_id)
   return withCostsOfYear(year, products).map((product) => {
     const held = ofYear?.get(product.id) ?? []
-    const assigned_warehouses = (places.get(product.id) ?? []).map(
+    const assigned_warehouses = (warehouses.get(product.id) ?? []).map(
       ({ id, code, name, is_default, quantity }) => ({ id, code, name, is_default, quantity }),
     )
     return {

@@ -12,7 +12,7 @@ import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { correctAccount } from '../../ledger/chart/guaranteed.ts'
 import { dropLinkedAccount, ensureWarehouseSubaccount } from '../../ledger/chart/linked.ts'
-import { NEGLIGIBLE_QUANTITY } from '../products/places.ts'
+import { NEGLIGIBLE_QUANTITY } from '../products/productWarehouses.ts'
 import { getWarehouse, type Warehouse, type WarehouseAnswer } from './warehouses.ts'
 
 /** A warehouse as sent by a form. Fields missing from the form are undefined. */

@@ -7,7 +7,7 @@ import { settings } from '../../company/settings.ts'
 import { db } from '../../db/connections.ts'
 import { insertRow } from '../../db/rows.ts'
 import { createStockMove } from '../moves/recording.ts'
-import { assignTo } from '../products/places.ts'
+import { assignTo } from '../products/productWarehouses.ts'
 import { getProductWarehouseStock, getWarehouseStock, getWarehouseVoucherProducts } from './stock.ts'
 import { transferStock } from './transfers.ts'
 

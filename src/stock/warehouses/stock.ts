@@ -15,7 +15,7 @@ import {
 import { expectedByCounts, undoneAfter } from '../days.ts'
 import { goodsLeftBehind } from '../leftBehind.ts'
 import { KEEPS_STOCK } from '../products/lowStock.ts'
-import { NEGLIGIBLE_QUANTITY } from '../products/places.ts'
+import { NEGLIGIBLE_QUANTITY } from '../products/productWarehouses.ts'
 import { availableStock, balancesBefore, stockOfYear } from '../reading.ts'
 import { withCostsOfYear } from '../yearCosts.ts'
 import { namedWarehouses } from './warehouses.ts'

@@ -39,11 +39,11 @@ export function correctBooks(ctx: Ctx, side: TradeSide, correction: Correction):
   if (goods.comesBack.length + goods.leaves.length === 0 && hasSameEntry(side, correction)) return
   // The old entry is reversed on its own day, so that no month contains the sale twice. Both days must be open.
   assertOpenFor(ctx, side.invoices.type, stored.invoice_date)
-  const place = assertOpenFor(ctx, side.invoices.type, edited.invoice_date)
+  const postingPeriod = assertOpenFor(ctx, side.invoices.type, edited.invoice_date)
   const cost = moveChangedGoods(ctx, side, correction, goods)
   const reason = `عكس القيد لتعديل فاتورة ${side.word} رقم ${stored.invoice_number}`
   unbookInvoice(ctx, side, stored, { reason, date: stored.invoice_date })
-  bookInvoice(ctx, side, edited, { cost, place })
+  bookInvoice(ctx, side, edited, { cost, postingPeriod })
 }
 
 function hasSameEntry({ partyId }: TradeSide, { stored, edited }: Correction): boolean {

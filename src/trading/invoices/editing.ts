@@ -14,8 +14,7 @@ import { updateRow } from '../../db/rows.ts'
 import type { Ctx } from '../../http/context.ts'
 import { businessDate } from '../../http/dates.ts'
 import { Refusal } from '../../http/refusal.ts'
-import type { RequestData } from '../../http/requestFields.ts'
-import { readField } from '../../http/requestFields.ts'
+import { type RequestData, readField } from '../../http/requestFields.ts'
 import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
 import { assertInUse } from '../../stock/warehouses/warehouses.ts'
 import { namedParty, type TradingParty } from '../parties.ts'
@@ -41,8 +40,16 @@ import { hasSameBookedValues, replacePurchase } from './replacement.ts'
  * Changes an invoice and updates stock and ledger if it is posted. A posted purchase whose booked values change is
  * replaced by a new invoice, which is then returned.
  */
-export const updateInvoice = (...asked: Parameters<typeof changeInvoice>): InvoiceAnswer =>
-  db.transaction(() => changeInvoice(...asked))
+export function updateInvoice(
+  ctx: Ctx,
+  side: TradeSide,
+  idOrNumber: string,
+  data: RequestData,
+): InvoiceAnswer {
+  const edited = db.transaction(() => changeInvoice(ctx, side, idOrNumber, data))
+  ctx.setWrittenDay(edited.invoice_date)
+  return edited
+}
 
 function changeInvoice(ctx: Ctx, side: TradeSide, idOrNumber: string, data: RequestData): InvoiceAnswer {
   const { companyId } = ctx
@@ -68,7 +75,6 @@ function changeInvoice(ctx: Ctx, side: TradeSide, idOrNumber: string, data: Requ
       lines,
       chosenDay: data.cancellation_date,
     })
-    ctx.writtenDays = new Set([edited.invoice_date])
     return getInvoice(companyId, side, replacing) as InvoiceAnswer
   }
   const change = {
@@ -84,7 +90,6 @@ function changeInvoice(ctx: Ctx, side: TradeSide, idOrNumber: string, data: Requ
     insertInvoiceLines(side, id, lines)
     if (isSale && isPosted(stored)) correctBooks(ctx, side, { stored, edited, before })
   })
-  ctx.writtenDays = new Set([edited.invoice_date])
   return getInvoice(companyId, side, id) as InvoiceAnswer
 }
 

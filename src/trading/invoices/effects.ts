@@ -1,5 +1,5 @@
 import type { Ctx } from '../../http/context.ts'
-import { cancellationDay, type UndoneDocument } from '../../ledger/fiscal/cancellationDay.ts'
+import type { UndoneDocument } from '../../ledger/fiscal/cancellationDay.ts'
 import type { PostingPeriod } from '../../ledger/fiscal/postingGate.ts'
 import { moveWithLots } from '../../stock/lots/shares.ts'
 import { reverseDocumentEntries, writeDocumentEntry } from '../entries.ts'
@@ -16,10 +16,15 @@ import { INVOICES } from './sides.ts'
  */
 
 /** Moves the goods of an invoice and books it. Returns the cost of the goods that leave. */
-export function applyInvoice(ctx: Ctx, side: TradeSide, invoice: Invoice, place: PostingPeriod): number {
+export function applyInvoice(
+  ctx: Ctx,
+  side: TradeSide,
+  invoice: Invoice,
+  postingPeriod: PostingPeriod,
+): number {
   const lines = linesOf(side, invoice.id)
   const cost = INVOICES[side.name].moveGoods(ctx, invoice, lines)
-  bookInvoice(ctx, side, invoice, { cost, place })
+  bookInvoice(ctx, side, invoice, { cost, postingPeriod })
   return cost
 }
 
@@ -28,7 +33,7 @@ export function bookInvoice(
   ctx: Ctx,
   side: TradeSide,
   invoice: Invoice,
-  { cost, place }: { cost: number; place: PostingPeriod },
+  { cost, postingPeriod }: { cost: number; postingPeriod: PostingPeriod },
 ): void {
   const { companyId } = ctx
   const { id, invoice_number: number, invoice_date: date } = invoice
@@ -39,7 +44,7 @@ export function bookInvoice(
     date,
     description: `فاتورة ${side.word} رقم ${number}`,
     lines: INVOICES[side.name].entryLines(companyId, invoice, cost),
-    place,
+    postingPeriod,
   })
   movePartyBalance(companyId, side, invoice[side.partyId], invoice.total_amount)
 }
@@ -60,12 +65,10 @@ export interface Undoing {
   reference: string
   notes: string
   reason: string
-  /** Skips the check for sufficient stock, because a replacing invoice follows. The caller checks the result. */
-  isJudgedLater?: boolean
-  /** The day of the invoice that replaces this one. */
-  replacedOn?: string
-  /** The day that the user has chosen, if any: see `UndoneDocument`. */
-  chosenDay?: unknown
+  /** The day on which the invoice is undone: `cancellationDay` finds it. */
+  day: string
+  /** Another invoice replaces this one. The caller checks the stock after both are written. */
+  isReplaced?: boolean
 }
 
 /** What `cancellationDay` needs to know about an invoice. */
@@ -81,12 +84,11 @@ export const undoneInvoice = (
 
 /** Reverses the goods moves and the entry of a posted invoice. The caller changes its status. */
 export function undoInvoice(ctx: Ctx, side: TradeSide, invoice: Invoice, undoing: Undoing): void {
-  const { reference: referenceType, reason, replacedOn, chosenDay, ...moveFields } = undoing
-  const day = cancellationDay(ctx, { ...undoneInvoice(side, invoice), chosenDay, replacedOn })
+  const { reference: referenceType, notes, reason, day, isReplaced } = undoing
   const type = side.name === 'sales' ? 'IN' : 'OUT'
   // Take the position of the original moves within their day, so that counts of that day cover both.
-  const placeInDay = replacedOn && day === invoice.invoice_date ? positionsInDay(invoice) : undefined
-  const move = { ...moveFields, type, referenceType, referenceId: invoice.id } as const
+  const placeInDay = isReplaced && day === invoice.invoice_date ? positionsInDay(invoice) : undefined
+  const move = { type, referenceType, referenceId: invoice.id, notes, isJudgedLater: isReplaced } as const
   // Purchases don't record lots, so the goods leave from any lot.
   const lotsOf = type === 'IN' ? [invoice.id] : []
   addCorrectionHint(() => {

@@ -1,6 +1,7 @@
 import { sum } from '../../../core/aggregates.ts'
 import { round } from '../../../core/numbers.ts'
 import { db } from '../../db/connections.ts'
+import type { GoodsInWarehouse } from '../../stock/days.ts'
 import { movedBy } from '../../stock/products/goods.ts'
 import { type GoodsLine, goodsOf, quantityOf } from './goods.ts'
 import type { Invoice, InvoiceLine } from './invoices.ts'
@@ -18,8 +19,6 @@ export interface Portion {
   /** The id of the latest move by which they left. */
   moveId: string
 }
-
-type Place = Pick<Portion, 'productId' | 'warehouseId'>
 
 /** How a correction changes the goods of a sale. */
 export interface GoodsChange {
@@ -49,10 +48,10 @@ export function compareGoods(
     quantity: quantityOf(line),
   }))
   const out = portionsOut(stored)
-  const comesBack = [...Map.groupBy(out, placeKey).values()].flatMap((held) => {
-    const [place] = held as [Portion]
-    const stays = isSameDay ? quantityAt(wanted, place) : 0
-    return takeFrom(out, place, quantityAt(held, place) - stays)
+  const comesBack = [...Map.groupBy(out, goodsKey).values()].flatMap((held) => {
+    const [goods] = held as [Portion]
+    const stays = isSameDay ? quantityOfGoods(wanted, goods) : 0
+    return takeFrom(out, goods, quantityOfGoods(held, goods) - stays)
   })
   const staysOut = out.filter(({ quantity }) => quantity > 0)
   const covering = staysOut.map((portion) => ({ ...portion }))
@@ -65,11 +64,14 @@ export function compareGoods(
   return { staysOut, comesBack, leaves }
 }
 
-const placeKey = ({ productId, warehouseId }: Place): string => `${productId} ${warehouseId}`
+const goodsKey = ({ productId, warehouseId }: GoodsInWarehouse): string => `${productId} ${warehouseId}`
 
-const quantityAt = (goods: readonly (Place & { quantity: number })[], place: Place): number =>
+const quantityOfGoods = (
+  portions: readonly (GoodsInWarehouse & { quantity: number })[],
+  goods: GoodsInWarehouse,
+): number =>
   sum(
-    goods.filter((one) => placeKey(one) === placeKey(place)),
+    portions.filter((one) => goodsKey(one) === goodsKey(goods)),
     'quantity',
     4,
   )
@@ -99,14 +101,14 @@ export type PositionInDay = (productId: string) => string | undefined
  * move.
  */
 export function positionsInDay({ id, company_id }: Invoice): PositionInDay {
-  const moves = db.all<{ productId: string; place: string }>(
-    `SELECT product_id AS productId, COALESCE(in_place_of, id) AS place FROM stock_moves
+  const moves = db.all<{ productId: string; position: string }>(
+    `SELECT product_id AS productId, COALESCE(in_place_of, id) AS position FROM stock_moves
      WHERE company_id = ? AND reference_id = ? ORDER BY rowid`,
     company_id,
     id,
   )
-  const places = new Map(moves.map(({ productId, place }) => [productId, place]))
-  return (productId) => places.get(productId) ?? moves.at(-1)?.place
+  const positions = new Map(moves.map(({ productId, position }) => [productId, position]))
+  return (productId) => positions.get(productId) ?? moves.at(-1)?.position
 }
 
 /**
@@ -115,7 +117,7 @@ export function positionsInDay({ id, company_id }: Invoice): PositionInDay {
  */
 export function takeFrom(
   portions: readonly Portion[],
-  { productId, warehouseId }: Partial<Place>,
+  { productId, warehouseId }: Partial<GoodsInWarehouse>,
   quantity: number,
 ): Portion[] {
   const taken: Portion[] = []

@@ -57,7 +57,7 @@ export function postDraft(ctx: Ctx, side: TradeSide, draft: Invoice): void {
   const { texts } = INVOICES[side.name]
   const { id, invoice_number, total_amount: total, freight_amount = 0, customs_amount = 0 } = draft
   const date = draft.invoice_date || ctx.clientLocalDate
-  const place = assertOpenFor(ctx, side.invoices.type, date)
+  const postingPeriod = assertOpenFor(ctx, side.invoices.type, date)
   const warehouseId = draft.warehouse_id ?? resolveWarehouse(companyId)?.id
   if (!warehouseId && goodsOf(linesOf(side, id)).length > 0)
     throw new Refusal(`يرجى تحديد ${texts.warehouse} قبل ترحيل الفاتورة.`)
@@ -69,7 +69,7 @@ export function postDraft(ctx: Ctx, side: TradeSide, draft: Invoice): void {
     id,
   )
   const invoice = { ...draft, invoice_date: date, warehouse_id: warehouseId ?? null }
-  const totalCost = applyInvoice(ctx, side, invoice, place)
+  const totalCost = applyInvoice(ctx, side, invoice, postingPeriod)
   const { module, invoices } = side
   auditBy(ctx, {
     action: `POST_${invoices.type}`,

@@ -67,13 +67,13 @@ function sendBackGoods(ctx: Ctx, invoice: Invoice, day: string): GoodsBack[] {
     .filter((line) => quantityOf(line) > 0)
     .map((line) => {
       const { product_id: productId } = line
-      const place = { productId, warehouseId: line.warehouse_id || invoice.warehouse_id }
+      const goods = { productId, warehouseId: line.warehouse_id || invoice.warehouse_id }
       return {
-        ...place,
+        ...goods,
         quantity: quantityOf(line),
         unitCost: costs.get(productId) ?? productOf(ctx, line).cost_price,
         date: day,
-        undoes: lastMoveOf(ctx.companyId, invoice.id, place),
+        undoes: lastMoveOf(ctx.companyId, invoice.id, goods),
       }
     })
 }

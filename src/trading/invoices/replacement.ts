@@ -85,9 +85,9 @@ export function replacePurchase(
     status,
     ...contents
   } = edited
-  const replacedOn = edited.invoice_date
-  const undoneOn = cancellationDay(ctx, { ...undoneInvoice(side, stored), replacedOn, chosenDay })
-  const fiscalYearId = resolveFiscalYearIdForDate(companyId, undoneOn)
+  const undone = { ...undoneInvoice(side, stored), replacedOn: edited.invoice_date, chosenDay }
+  const day = cancellationDay(ctx, undone)
+  const fiscalYearId = resolveFiscalYearIdForDate(companyId, day)
   const replaced = goodsOf(linesOf(side, stored.id)).map(({ product_id: productId, warehouse_id }) => {
     const goods = { productId, warehouseId: warehouse_id || stored.warehouse_id }
     return { ...goods, leftBefore: availableStock(companyId, { ...goods, fiscalYearId }) }
@@ -96,7 +96,7 @@ export function replacePurchase(
     beginReplacement()
     const invoice_number = numberFor(companyId, side, {}, edited.invoice_date)
     const reason = `تصحيح، وحلت محلها الفاتورة ${invoice_number}`
-    voidReplaced(ctx, side, stored, { reason, replacedOn, chosenDay })
+    voidReplaced(ctx, side, stored, { reason, day })
     insertRow(table, { ...contents, id, invoice_number, status: 'DRAFT', created_by: authorOf(ctx) })
     insertInvoiceLines(
       side,
@@ -116,7 +116,7 @@ function voidReplaced(
   ctx: Ctx,
   side: TradeSide,
   invoice: Invoice,
-  { reason, ...replaced }: { reason: string; replacedOn: string; chosenDay: unknown },
+  { reason, day }: { reason: string; day: string },
 ): void {
   const { module, invoices } = side
   const { id, invoice_number: number, notes, total_amount: remaining_amount } = invoice
@@ -125,8 +125,8 @@ function voidReplaced(
     reference: `${invoices.type}_CANCEL`,
     notes: `${texts.goodsVoided(number)} — ${reason}`,
     reason: texts.entryVoided(number),
-    isJudgedLater: true,
-    ...replaced,
+    day,
+    isReplaced: true,
   })
   updateRow(invoices.table, id, {
     status: 'VOID',

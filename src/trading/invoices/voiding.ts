@@ -6,9 +6,10 @@ import { auditBy } from '../../audit/recorder.ts'
 import { db } from '../../db/connections.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
+import { cancellationDay } from '../../ledger/fiscal/cancellationDay.ts'
 import type { TradeSide } from '../sides.ts'
 import { assertNothingMissing } from '../warehouses.ts'
-import { undoInvoice } from './effects.ts'
+import { undoInvoice, undoneInvoice } from './effects.ts'
 import { assertSurelyNotFiled, isWithAuthority } from './einvoicing.ts'
 import { goodsOf } from './goods.ts'
 import { findInvoice, hasReturns, type Invoice, linesOf } from './invoices.ts'
@@ -59,7 +60,7 @@ export function voidInvoice(
         reference: `${invoices.type}_CANCEL`,
         notes: `${texts.goodsVoided(number)} — ${reason}`,
         reason: texts.entryVoided(number),
-        chosenDay: date,
+        day: cancellationDay(ctx, { ...undoneInvoice(side, invoice), chosenDay: date }),
       })
     db.run(
       `UPDATE ${invoices.table} SET status = 'VOID', notes = COALESCE(notes, '') || ?, updated_at = datetime('now')

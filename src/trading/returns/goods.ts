@@ -41,10 +41,9 @@ export function assertInStock(
   for (const line of goodsOf(returned)) {
     const { product_id: productId, product_name: name } = line
     const warehouseId = line.warehouse_id || usualWarehouseId
-    const place = { productId, warehouseId: warehouseId ?? null }
-    const goods = { ...place, quantity: quantityOf(line) }
-    const wanted = quantityLeaving(companyId, goods, returned.return_date)
-    const available = availableOn(companyId, place, returned.return_date)
+    const goods = { productId, warehouseId: warehouseId ?? null }
+    const wanted = quantityLeaving(companyId, { ...goods, quantity: quantityOf(line) }, returned.return_date)
+    const available = availableOn(companyId, goods, returned.return_date)
     if (available >= wanted) continue
     const warehouse = findOwned<Warehouse>('warehouses', companyId, warehouseId)
     const where = warehouseId ? ` في (${warehouse?.name || 'المستودع'})` : ''
@@ -76,17 +75,17 @@ export function moveGoods(ctx: Ctx, returned: ReturnAnswer, move: GoodsMove): nu
   const { reference, warehouseId, unitCost, undone, ...data } = move
   const decimals = bookDecimals(ctx.companyId)
   const worth = goodsOf(returned).map((line) => {
-    const place = { productId: line.product_id, warehouseId: line.warehouse_id || (warehouseId ?? null) }
-    const goods = {
+    const goods = { productId: line.product_id, warehouseId: line.warehouse_id || (warehouseId ?? null) }
+    const moved = {
       ...data,
-      ...place,
-      undoes: undone?.includes(returned.id) ? lastMoveOf(ctx.companyId, returned.id, place) : null,
+      ...goods,
+      undoes: undone?.includes(returned.id) ? lastMoveOf(ctx.companyId, returned.id, goods) : null,
       quantity: quantityOf(line),
       unitCost: unitCost(line),
       referenceType: reference,
       referenceId: returned.id,
     }
-    const worth = measureValueChange(causeOf(ctx, data.date), goods, () => moveWithLots(ctx, goods, undone))
+    const worth = measureValueChange(causeOf(ctx, data.date), moved, () => moveWithLots(ctx, moved, undone))
     // A supplier may refund less than the goods have cost, for example no freight. `settlement.ts` books the rest as
     // cost of sales, so record it for the product too.
     const loss = round(worth - line.total_amount + line.tax_amount, decimals)

@@ -20,7 +20,7 @@ export function replaceReturn(ctx: Ctx, side: TradeSide, id: string, data: Reque
     })
     const returned = createReturn(ctx, side, data)
     assertGoodsLeft(side, replaced)
-    ctx.writtenDays = new Set([returned.return_date])
+    ctx.setWrittenDay(returned.return_date)
     return returned.id
   })
   // Products have their new costs only after the transaction.

@@ -60,8 +60,8 @@ export function oldestOpenInvoices(
 /** The open amount of all invoices of a party or, given `from`, of that invoice and the later ones. */
 export function openAmount(side: TradeSide, partyId: string, from?: Invoice): number {
   const { sql, params } = inList('status', POSTED_INVOICE)
-  const place = 'invoice_date, created_at, invoice_number, rowid'
-  const fromThere = `AND (${place}) >= (SELECT ${place} FROM ${side.invoices.table} WHERE id = ?)`
+  const order = 'invoice_date, created_at, invoice_number, rowid'
+  const fromThere = `AND (${order}) >= (SELECT ${order} FROM ${side.invoices.table} WHERE id = ?)`
   // No condition on the company, which the party implies: without it, the index alone answers the query.
   const open = db.get<{ amount: number }>(
     `SELECT TOTAL(remaining_amount) AS amount FROM ${side.invoices.table}

@@ -1,3 +1,4 @@
+/** By how much warehouse documents change the stock. */
 import { round } from '../../../core/numbers.ts'
 import { db } from '../../db/connections.ts'
 import { inList } from '../../db/sql.ts'
@@ -9,14 +10,14 @@ import {
 import { heldOn, undoneOf } from '../days.ts'
 import { moveHistory } from '../moves/history.ts'
 import { followStock } from '../reading.ts'
-import { type DocumentHead, placeOf, type WarehouseDocument } from './documents.ts'
+import { type DocumentHead, type WarehouseDocument, warehouseIdOf } from './documents.ts'
 
 /** The quantity that a count should find in the document's warehouse at the end of the document's day. */
 export function quantityOnDay(head: DocumentHead, productId: string): number {
   const { company_id, document_date } = head
-  const place = placeOf(head)
-  const held = heldOn(company_id, productId, place, document_date)
-  return round(held + undoneOf(company_id, productId, place, document_date), 4)
+  const warehouseId = warehouseIdOf(head)
+  const held = heldOn(company_id, productId, warehouseId, document_date)
+  return round(held + undoneOf(company_id, productId, warehouseId, document_date), 4)
 }
 
 /**
@@ -42,7 +43,7 @@ function changesFromMoves(document: WarehouseDocument): number[] {
   const year = getEffectiveFiscalYear(company_id, resolveFiscalYearIdForDate(company_id, document_date))
   const products = items.map(({ product_id }) => product_id)
   const moves = moveHistory(company_id, inList('sm.product_id', products), buildStockMoveFyClause(year))
-  return [...followStock(moves, { warehouseId: placeOf(document) ?? undefined })]
+  return [...followStock(moves, { warehouseId: warehouseIdOf(document) ?? undefined })]
     .filter(({ move }) => move.reference_id === document.id)
     .map(({ change }) => change)
 }

@@ -8,7 +8,7 @@ import { Refusal } from '../../http/refusal.ts'
 import { getEffectiveFiscalYear } from '../../ledger/fiscal/context.ts'
 
 /** A warehouse that a product is assigned to or in stock at. */
-export interface Place {
+export interface ProductWarehouse {
   product_id: string
   id: string
   code: string
@@ -25,20 +25,20 @@ export const NEGLIGIBLE_QUANTITY = 0.0001
 export const isNegligible = (amount: number): boolean => Math.abs(amount) <= NEGLIGIBLE_QUANTITY
 
 /** The warehouses of one product, the default one first; or those of several products, the assigned ones first. */
-export function placesOf(companyId: string, asked: string | readonly string[]): Place[] {
+export function productWarehouses(companyId: string, asked: string | readonly string[]): ProductWarehouse[] {
   const isOne = typeof asked === 'string'
   const products = inList('product_id', isOne ? [asked] : asked)
-  const held = heldInPlaces(companyId, products)
-  return db.all<Place>(
-    `SELECT place.product_id, warehouse.id, warehouse.code, warehouse.name, warehouse.is_default,
-       MAX(place.is_assigned) AS is_assigned, ROUND(SUM(place.quantity), 4) AS quantity
+  const held = heldByWarehouse(companyId, products)
+  return db.all<ProductWarehouse>(
+    `SELECT held.product_id, warehouse.id, warehouse.code, warehouse.name, warehouse.is_default,
+       MAX(held.is_assigned) AS is_assigned, ROUND(SUM(held.quantity), 4) AS quantity
      FROM (
        SELECT product_id, warehouse_id, 1 AS is_assigned, 0.0 AS quantity FROM product_warehouses WHERE ${products.sql}
        UNION ALL
        SELECT product_id, warehouse_id, 0, ${held.sql}
-     ) place JOIN warehouses warehouse ON warehouse.id = place.warehouse_id
-     GROUP BY place.product_id, warehouse.id
-     HAVING MAX(place.is_assigned) OR ABS(SUM(place.quantity)) > ${NEGLIGIBLE_QUANTITY}
+     ) held JOIN warehouses warehouse ON warehouse.id = held.warehouse_id
+     GROUP BY held.product_id, warehouse.id
+     HAVING MAX(held.is_assigned) OR ABS(SUM(held.quantity)) > ${NEGLIGIBLE_QUANTITY}
      ORDER BY ${isOne ? '' : 'is_assigned DESC, '}warehouse.is_default DESC, warehouse.name`,
     ...products.params,
     ...held.params,
@@ -46,7 +46,7 @@ export function placesOf(companyId: string, asked: string | readonly string[]): 
 }
 
 /** SQL for the quantities by warehouse. Companies without fiscal years use the stored totals. */
-function heldInPlaces(companyId: string, products: SqlClause): SqlClause {
+function heldByWarehouse(companyId: string, products: SqlClause): SqlClause {
   const year = getEffectiveFiscalYear(companyId)
   const { sql, params } = and(
     { sql: 'company_id = ?', params: [companyId] },
@@ -61,15 +61,15 @@ function heldInPlaces(companyId: string, products: SqlClause): SqlClause {
 
 /** Assigns a product to a warehouse, so that the warehouse's stock report lists it even at a quantity of zero. */
 export function assignTo(warehouseId: string, companyId: string, productId: string): void {
-  const place = { company_id: companyId, product_id: productId, warehouse_id: warehouseId }
-  insertIfMissing(db, 'product_warehouses', { id: randomUUID(), ...place })
-  insertIfMissing(db, 'warehouse_stock', { id: randomUUID(), ...place, quantity: 0 })
+  const assignment = { company_id: companyId, product_id: productId, warehouse_id: warehouseId }
+  insertIfMissing(db, 'product_warehouses', { id: randomUUID(), ...assignment })
+  insertIfMissing(db, 'warehouse_stock', { id: randomUUID(), ...assignment, quantity: 0 })
 }
 
 /** Replaces the assigned warehouses of a product. A warehouse that still has some of it cannot be removed. */
 export function reassign(companyId: string, productId: string, warehouseIds: readonly unknown[]): void {
   const selected = new Set(warehouseIds.filter(Boolean).map((id) => ownWarehouse(companyId, id)))
-  const left = placesOf(companyId, productId).filter(({ id }) => !selected.has(id))
+  const left = productWarehouses(companyId, productId).filter(({ id }) => !selected.has(id))
   const filled = left.find(({ quantity }) => !isNegligible(quantity))
   if (filled) {
     throw new Refusal(
@@ -78,11 +78,11 @@ export function reassign(companyId: string, productId: string, warehouseIds: rea
   }
   for (const id of selected) assignTo(id, companyId, productId)
   for (const { id } of left) {
-    const place = 'product_id = ? AND warehouse_id = ?'
-    db.run(`DELETE FROM product_warehouses WHERE ${place}`, productId, id)
+    const isRemoved = 'product_id = ? AND warehouse_id = ?'
+    db.run(`DELETE FROM product_warehouses WHERE ${isRemoved}`, productId, id)
     // The stored total may contain quantities of other fiscal years. Keep the row in that case.
     db.run(
-      `DELETE FROM warehouse_stock WHERE ${place} AND ABS(quantity) <= ${NEGLIGIBLE_QUANTITY}`,
+      `DELETE FROM warehouse_stock WHERE ${isRemoved} AND ABS(quantity) <= ${NEGLIGIBLE_QUANTITY}`,
       productId,
       id,
     )

@@ -1,3 +1,4 @@
+/** Finds out where a product is used. Only unused products can be deleted. */
 import { round } from '../../../core/numbers.ts'
 import { db } from '../../db/connections.ts'
 import { isReferenced } from '../../db/schema.ts'
@@ -18,7 +19,7 @@ const OWNED_TABLES = [
 export const hasMoved = (productId: string): boolean => rowsOf(productId, 'stock_moves') > 0
 
 /** What prevents the deletion of a product, as texts for the user. */
-export function historyOf({ id, stock_quantity }: ProductAnswer): string[] {
+export function deletionObstacles({ id, stock_quantity }: ProductAnswer): string[] {
   const bills = rowsOf(id, 'boms', 'finished_product_id') + rowsOf(id, 'bom_items', 'raw_material_id')
   const facts: [amount: number, text: string][] = [
     [rowsOf(id, 'stock_moves'), 'حركات مخزنية سابقة ({n} حركة)'],

@@ -65,13 +65,13 @@ export function issueMoves<Row = IssueMove>(
     `WITH back AS MATERIALIZED (
        SELECT reference_id, notes, quantity FROM stock_moves WHERE ${ofOrders} = 'PRODUCTION_REVERSAL'
      ), issue AS (
-       SELECT *, rowid AS place, ${MOVE_DATE('move')} AS day, (
+       SELECT *, rowid AS written, ${MOVE_DATE('move')} AS day, (
            SELECT TOTAL(quantity) FROM back
            WHERE back.reference_id = move.reference_id AND INSTR(back.notes, ? || move.move_number || ?) = 1
          ) AS reversed
        FROM stock_moves move WHERE ${ofOrders} = 'PRODUCTION_ORDER' AND type = 'OUT'
      )
-     SELECT ${columns} FROM issue ORDER BY created_at, place`,
+     SELECT ${columns} FROM issue ORDER BY created_at, written`,
     companyId,
     ...params,
     REVERSAL_NOTE,

@@ -1,3 +1,4 @@
+/** The journal entries by which costs enter and leave the work in progress (WIP). */
 import { round } from '../../../core/numbers.ts'
 import { bookDecimals } from '../../company/localization.ts'
 import type { Ctx } from '../../http/context.ts'

@@ -1,3 +1,4 @@
+/** Selects the orders that match the filters of a report. */
 import { FINISHED_GOODS, matchesProductCategory } from '../../../core/reportMatching.ts'
 import { db } from '../../db/connections.ts'
 import { and, equal, inList, type SqlClause } from '../../db/sql.ts'

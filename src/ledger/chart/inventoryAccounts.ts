@@ -1,3 +1,4 @@
+/** Which accounts hold the stock of warehouses, and what becomes of the single one that old charts have. */
 import { db } from '../../db/connections.ts'
 import { isReferenced } from '../../db/schema.ts'
 import { type Account, getAccountByCode, KNOWN_CODE, knownCode } from './accounts.ts'
