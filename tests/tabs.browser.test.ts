@@ -5,7 +5,6 @@
 import assert from 'node:assert/strict'
 import { it } from 'node:test'
 import { SCREENS } from '../web/shell/screens.ts'
-import { findCalledMembers } from './calledMembers.ts'
 import { fillCompanyWithLongTexts } from './companyWithLongTexts.ts'
 import { startServer } from './harness.ts'
 import { searchAndSort } from './lists.ts'
@@ -21,8 +20,6 @@ import {
   takeRequests,
 } from './refreshes.ts'
 import { openWalker } from './walk.ts'
-
-declare const erpModules: Record<string, unknown>
 
 fillCompanyWithLongTexts()
 const server = await startServer()
@@ -98,16 +95,6 @@ it('opens every tab', async () => {
     faults.aborts.push(...running)
     pathsOf.set(route, paths.union(requested).difference(ofFrame))
   }
-})
-
-it('every member of erpModules that a screen calls by name exists', async () => {
-  const called = findCalledMembers()
-  assert.ok(called.length > 100, `Only ${called.length} names found.`)
-  const missing = await walker.page.evaluate(
-    (names) => names.filter((name) => typeof erpModules[name] !== 'function'),
-    called,
-  )
-  assert.deepEqual(missing, [])
 })
 
 it('gives each tab its own address, so that a reloaded page shows the same tab', () => {

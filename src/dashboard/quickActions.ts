@@ -1,22 +1,22 @@
 import { hasAnyKey, type Rights } from '../../core/permissions.ts'
 import type { PermissionKey } from '../db/permissionCatalogue.ts'
 
-export interface QuickAction {
+interface GuardedAction {
   id: string
   titleAr: string
   titleEn: string
   /** The member of `erpModules` that opens the form. */
   action: string
-  btnClass: 'btn-primary' | 'btn-secondary'
-}
-
-interface GuardedAction extends Omit<QuickAction, 'btnClass'> {
-  btnClass?: QuickAction['btnClass']
+  btnClass?: 'btn-primary' | 'btn-secondary'
   /** Any one of these rights is enough. */
   keys: readonly PermissionKey[]
 }
 
-const ACTIONS: readonly GuardedAction[] = [
+export interface QuickAction extends Required<Omit<GuardedAction, 'keys'>> {
+  action: (typeof ACTIONS)[number]['action']
+}
+
+const ACTIONS = [
   {
     id: 'create_sales_invoice',
     titleAr: '+ فاتورة مبيعات',
@@ -93,7 +93,7 @@ const ACTIONS: readonly GuardedAction[] = [
     action: 'openCreateProductionOrderModal',
     keys: ['manufacturing.order.create'],
   },
-]
+] as const satisfies readonly GuardedAction[]
 
 export function getAuthorizedQuickActions(viewer: Rights): QuickAction[] {
   return ACTIONS.filter(({ keys }) => hasAnyKey(viewer, keys)).map(({ keys, ...action }) => ({

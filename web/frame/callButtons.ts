@@ -1,18 +1,8 @@
-import {
-  type ActArgument,
-  callOnClick,
-  type Html,
-  hasMember,
-  html,
-  type IconName,
-  icon,
-} from '../kit/index.ts'
+import { type Call, callOnClick, type Html, hasMember, html, type IconName, icon } from '../kit/index.ts'
 
 /** A button that calls a member of `erpModules`, usually to open a dialog. */
-export interface CallButton {
+export type CallButton = Call & {
   text: string
-  call: string
-  args?: ActArgument[]
   icon?: IconName
   tooltip?: string
   /** The action that most users need, drawn as the primary button. */

@@ -1,3 +1,10 @@
+import type { MemberFor } from '../kit/index.ts'
+
+interface Dialog {
+  call: MemberFor<[id: string]>
+  types: readonly string[]
+}
+
 /** The dialogs that show documents, by the reference types of their journal entries and stock moves. */
 const DIALOGS = [
   { call: 'openViewSalesInvoiceModal', types: ['SALES', 'SALES_INVOICE'] },
@@ -26,8 +33,8 @@ const DIALOGS = [
   { call: 'openStockMovementDetailsModal', types: ['OPENING', 'PRODUCT_OPENING'] },
   { call: 'openProductLedgerModal', types: ['COST_CHANGE'] },
   { call: 'openViewJournalEntryModal', types: ['REVERSAL'] },
-]
+] as const satisfies readonly Dialog[]
 
 /** The `erpModules` member that shows the document with an entry's or move's `reference_id`. */
-export const findDocumentDialog = (type: string): string | undefined =>
-  DIALOGS.find(({ types }) => types.includes(type))?.call
+export const findDocumentDialog = (type: string) =>
+  DIALOGS.find(({ types }: Dialog) => types.includes(type))?.call

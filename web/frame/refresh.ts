@@ -1,6 +1,15 @@
 /** Reloads what is on screen. The open tab, the scroll position and unsaved input stay. */
 import { rowKeyOf } from '../kit/focus.ts'
-import { act, bidi, callMember, type Failure, html, icon, onFailedRefresh, showToast } from '../kit/index.ts'
+import {
+  act,
+  bidi,
+  callMemberWith,
+  type Failure,
+  html,
+  icon,
+  onFailedRefresh,
+  showToast,
+} from '../kit/index.ts'
 import { hideBanner, isBannerShown, NOT_REFRESHED, RESTORED, showBanner } from '../shell/banners.ts'
 import { fetchNotifications } from '../shell/notifications.ts'
 import { currentView, handleHashChange, shownTab } from '../shell/router.ts'
@@ -27,7 +36,7 @@ async function reloadScreen(): Promise<void> {
   const loading = new AbortController()
   const restorePositions = recordScrollPositions(loading.signal)
   try {
-    if (tab && screen?.switchTab) await callMember(screen.switchTab, tab)
+    if (tab && screen?.switchTab) await callMemberWith(screen.switchTab, [tab])
     else if (view && screen?.refreshesInPlace && mayOpenScreen(screen)) await rendererOf(screen)?.(view)
     else if (!view?.querySelector('[data-stays]')) handleHashChange()
   } finally {

@@ -4,8 +4,7 @@ import {
   type ActEvent,
   abortRemovedLoads,
   act,
-  callMember,
-  callOnClick,
+  callMemberWith,
   failureCard,
   type Html,
   html,
@@ -17,6 +16,7 @@ import {
   tieRequestsTo,
 } from '../kit/index.ts'
 import { syncAddressWithTab } from '../shell/router.ts'
+import type { TabSwitch } from '../shell/screens.ts'
 import { hasPermission, session } from '../shell/session.ts'
 import { confirmLeaving } from '../shell/typedInput.ts'
 import { neededRowCount, storeRows } from './lists/extent.ts'
@@ -28,7 +28,7 @@ export interface Workspace {
   /** The id of the element that holds the open tab. */
   area: string
   /** The `erpModules` member that calls `openTab` with this workspace. */
-  switchTab: string
+  switchTab: TabSwitch
   tabs: readonly TabSpec[]
 }
 
@@ -74,8 +74,8 @@ export function tabArea({ area, switchTab, tabs }: Workspace, head?: Html): Html
     <div class="tab-area" id="${area}" role="tabpanel"></div>`
 }
 
-const switchTabUnlessStopped = (switchTab: string, key: string) =>
-  confirmLeaving() && callMember(switchTab, key)
+const switchTabUnlessStopped = (switchTab: TabSwitch, key: string) =>
+  confirmLeaving() && callMemberWith(switchTab, [key])
 
 /** Opens a tab of the workspace on screen. If the tab is already open, it is reloaded. */
 export async function openTab(
@@ -91,7 +91,7 @@ export async function openTab(
   syncAddressWithTab(key)
   const view = viewFor(area, key)
   if ('draw' in tab) await tab.draw(view, params)
-  else await openList(view, tab, callOnClick(switchTab, key))
+  else await openList(view, tab, act('click', callMemberWith, switchTab, [key]))
 }
 
 /** The requested tab, or the first one that the user may see if he lacks the right. */

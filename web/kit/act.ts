@@ -1,5 +1,6 @@
 /** Connects markup with functions: an attribute names what to call, and one listener for each event calls it. */
 import './selectOnClick.ts'
+import type { Members } from '../members.ts'
 import { type Html, html } from './html.ts'
 import { missingLists } from './missingLists.ts'
 import './pasted.ts'
@@ -9,8 +10,8 @@ import { reportFailure } from './toast.ts'
 import './undone.ts'
 
 /**
- * Functions that screens share with each other and that markup calls by name. A screen adds its own with
- * `Object.assign` and declares their types by declaration merging.
+ * What screens share with each other. They add functions with `addMembers`, and declare the types of other
+ * values by declaration merging.
  */
 export interface ErpModules {
   [name: string]: unknown
@@ -18,6 +19,22 @@ export interface ErpModules {
 
 globalThis.erpModules ??= {}
 export const erpModules: ErpModules = globalThis.erpModules
+
+/** If a member needs a right, `isAllowed` tells whether the user has it. */
+export interface Member {
+  (...args: never[]): unknown
+  isAllowed?(): boolean
+}
+
+/**
+ * Adds functions that buttons and other screens call by name. The compiler checks these calls if the file
+ * exports the result as `members`, and `web/members.ts` lists the file.
+ */
+export function addMembers<Added extends Record<string, Member>[]>(...added: Added): Joined<Added> {
+  return Object.assign(erpModules, ...added)
+}
+
+type Joined<All> = All extends [infer First, ...infer Rest] ? First & Joined<Rest> : unknown
 
 /**
  * Arguments are stored as JSON in an attribute, so a handler gets a copy. For a record from the server, pass
@@ -52,34 +69,51 @@ export function act<Name extends keyof HTMLElementEventMap, Args extends ActArgu
   return html`data-act-${event}="${JSON.stringify([registerHandler(fn as Handler), ...args])}"`
 }
 
+export type MemberName = keyof Members
+
+/** The arguments of a member that markup calls. */
+export type MarkupArguments<Name extends MemberName> = Stored<Parameters<Members[Name]>>
+type Stored<Args extends unknown[]> = { [I in keyof Args]: Args[I] & ActArgument }
+
+/** The name of a member and its arguments, as in descriptions of buttons. */
+export type Call = {
+  [Name in MemberName]: [] extends MarkupArguments<Name>
+    ? { call: Name; args?: MarkupArguments<Name> }
+    : { call: Name; args: MarkupArguments<Name> }
+}[MemberName]
+
+/** The names of all members that can be called with these arguments. */
+export type MemberFor<Args extends unknown[]> = {
+  [Name in MemberName]: Members[Name] extends (...args: Args) => unknown ? Name : never
+}[MemberName]
+
 /**
  * Like `act('click', …)`, for an `erpModules` member of another subject:
  * `<button ${callOnClick('openAddAccountModal', parentId)}>`. The member is looked up at the click and gets
  * the arguments without the event.
  */
-export function callOnClick(member: string, ...args: ActArgument[]): Html {
-  return act('click', callMemberWith, member, args)
+export function callOnClick<Name extends MemberName>(member: Name, ...args: MarkupArguments<Name>): Html {
+  return act('click', callMemberWith, member, args as ActArgument[])
 }
 
-const callMemberWith = (member: string, args: ActArgument[]) => callMember(member, ...args)
-
-/** If a member needs a right, `isAllowed` tells whether the user has it. */
-export interface Member {
-  (...args: never[]): unknown
-  isAllowed?(): boolean
-}
+/** Calls a member with arguments that the compiler cannot check, because markup or an address contains them. */
+export const callMemberWith = (member: MemberName, args: ActArgument[]): unknown =>
+  callMember(member, ...(args as never))
 
 /**
  * Whether a script has defined this member and the user may call it. Buttons for other members should not be
  * drawn.
  */
-export function hasMember(name: string): boolean {
+export function hasMember(name: MemberName): boolean {
   const member = erpModules[name] as Member | undefined
   return typeof member === 'function' && (member.isAllowed?.() ?? true)
 }
 
 /** Calls a member by its name, where an import would go against the order of the folders. */
-export function callMember(name: string, ...args: unknown[]): unknown {
+export function callMember<Name extends MemberName>(
+  name: Name,
+  ...args: Parameters<Members[Name]>
+): ReturnType<Members[Name]> {
   const member = erpModules[name]
   if (typeof member !== 'function') throw new Error(`No script has defined erpModules.${name}.`)
   return member.apply(erpModules, args)

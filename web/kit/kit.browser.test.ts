@@ -171,9 +171,11 @@ describe('act', () => {
   it('handles a click even if its element is redrawn while the mouse button is down', async () => {
     const draw = () =>
       page.evaluate(() => {
-        const open = (id: number) => seen.push(id)
-        kit.erpModules.openRow ??= open
-        const rows = [1, 2].map((id) => kit.html`<p ${kit.callOnClick('openRow', id)}>صف ${id}</p>`)
+        const open = (id: string) => seen.push(id)
+        kit.erpModules.openEditProductModal ??= open
+        const rows = ['1', '2'].map(
+          (id) => kit.html`<p ${kit.callOnClick('openEditProductModal', id)}>صف ${id}</p>`,
+        )
         kit.render(document.querySelector('main') as Element, kit.html`<div>${rows}</div>`)
       })
     await draw()
@@ -187,7 +189,7 @@ describe('act', () => {
     await draw()
     await page.locator('main p').first().hover()
     await page.mouse.up()
-    await waitForValue(seenNow, [2])
+    await waitForValue(seenNow, ['2'])
   })
 
   it('keeps the focus on the same control when its surroundings are redrawn', async () => {
@@ -279,11 +281,11 @@ describe('act', () => {
 
   it('focuses the row after its action is gone, and the next row after the row is gone', async () => {
     await page.evaluate(() => {
-      kit.erpModules.openViewEntryModal = (id: string) => seen.push(id)
+      kit.erpModules.openViewBomModal = (id: string) => seen.push(id)
       const main = document.querySelector('main') as HTMLElement
       const row = ([id, state]: string[]) => kit.html`<tr><td>${id}</td><td>2026-01-01</td><td>${state}</td>
-        <td><button ${kit.callOnClick('openViewEntryModal', id ?? '')}>عرض</button>
-          ${state === 'draft' && kit.html`<button ${kit.callOnClick('postEntry', id ?? '')}>ترحيل</button>`}</td></tr>`
+        <td><button ${kit.callOnClick('openViewBomModal', id ?? '')}>عرض</button>
+          ${state === 'draft' && kit.html`<button ${kit.callOnClick('postSalesInvoice', id ?? '')}>ترحيل</button>`}</td></tr>`
       const draw = (...rows: string[][]) =>
         kit.render(main, kit.html`<table><tbody>${rows.map(row)}</tbody></table>`)
       const focused = () => document.activeElement?.firstElementChild?.textContent
@@ -309,7 +311,7 @@ describe('act', () => {
           const draw = (ids: (number | undefined)[]) =>
             kit.render(
               main,
-              kit.html`${ids.map((id) => kit.html`<button ${kit.callOnClick('post', id ?? 0)}>ترحيل</button>`)}`,
+              kit.html`${ids.map((id) => kit.html`<button ${kit.callOnClick('postSalesInvoice', String(id))}>ترحيل</button>`)}`,
             )
           draw([1, 2])
           main.querySelectorAll('button')[(first ?? 1) - 1]?.focus()
@@ -318,7 +320,7 @@ describe('act', () => {
         },
         [first, ...rows],
       )
-    assert.deepEqual(await focusedAfter(1, 3, 1, 2), [1])
+    assert.deepEqual(await focusedAfter(1, 3, 1, 2), ['1'])
     assert.equal(await focusedAfter(1, 3, 2), undefined)
 
     await focusedAfter(2, 1, 2)
@@ -327,11 +329,14 @@ describe('act', () => {
       const main = document.querySelector('main') as HTMLElement
       kit.render(
         main,
-        kit.html`${[3, 2].map((id) => kit.html`<button ${kit.callOnClick('post', id)}>ترحيل</button>`)}`,
+        kit.html`${[3, 2].map((id) => kit.html`<button ${kit.callOnClick('postSalesInvoice', String(id))}>ترحيل</button>`)}`,
       )
       kit.closeModal(true)
     })
-    await waitForValue(() => page.evaluate(() => document.activeElement?.outerHTML ?? ''), /\[2\]/)
+    await waitForValue(
+      () => page.evaluate(() => document.activeElement?.outerHTML ?? ''),
+      /\[&quot;2&quot;\]/,
+    )
   })
 
   it('reports an error thrown by a handler', async () => {

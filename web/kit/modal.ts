@@ -1,5 +1,12 @@
 /** The dialogs of a page. One is open at a time; others can wait behind it with everything typed in them. */
-import { act, forgetRunningClicks } from './act.ts'
+import {
+  type ActArgument,
+  act,
+  callMemberWith,
+  forgetRunningClicks,
+  type MarkupArguments,
+  type MemberName,
+} from './act.ts'
 import { bidi } from './bidi.ts'
 import { focusFirst, keepTabInside, returnFocus } from './focus.ts'
 import { type Html, html, render } from './html.ts'
@@ -92,6 +99,14 @@ export function closeModal(force = false): boolean {
   if (closed) restoreCovered.pop()?.()
   return true
 }
+
+/** Like `callOnClick`, for buttons of a dialog that is closed first. */
+export function leaveOnClick<Name extends MemberName>(member: Name, ...args: MarkupArguments<Name>): Html {
+  return act('click', leaveAndCall, member, args as ActArgument[])
+}
+
+const leaveAndCall = (member: MemberName, args: ActArgument[]): unknown =>
+  closeModal() && callMemberWith(member, args)
 
 /** Whether closing the dialog would ask about unsaved changes. */
 const asksBeforeClosing = (): boolean =>

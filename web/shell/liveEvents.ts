@@ -3,7 +3,7 @@
  * `eventStream.ts` keeps the connection, and `screens.ts` says which changes affect a screen.
  */
 import { callApi } from '../kit/api.ts'
-import { act, callMember, html, icon } from '../kit/index.ts'
+import { act, callMemberWith, html, icon } from '../kit/index.ts'
 import { readToken } from '../kit/session.ts'
 import { isBannerShown, RESTORED, showBanner } from './banners.ts'
 import { setElementTexts } from './elementTexts.ts'
@@ -292,5 +292,5 @@ async function drawWholeScreen(): Promise<void> {
   // `handleHashChange` opens the tab if the address names it.
   if (!view || !tab || !screen?.switchTab || screen.tabs || !mayOpenScreen(screen)) return handleHashChange()
   await rendererOf(screen)?.(view)
-  await callMember(screen.switchTab, tab)
+  await callMemberWith(screen.switchTab, [tab])
 }

@@ -2,7 +2,7 @@
 import type { FiscalYear } from '../../src/ledger/fiscal/context.ts'
 import type { FiscalYearStatus } from '../../src/ledger/fiscal/status.ts'
 
-export { erpModules } from '../kit/act.ts'
+export { addMembers, erpModules } from '../kit/act.ts'
 
 declare module '../kit/act.ts' {
   interface ErpModules {

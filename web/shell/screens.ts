@@ -1,4 +1,5 @@
 /** The table of all screens. Router, sidebar, refresh and live events use it. */
+import type { MemberFor } from '../kit/act.ts'
 import type { IconName } from '../kit/icons.ts'
 import { erpModules } from './modules.ts'
 
@@ -8,13 +9,16 @@ import { erpModules } from './modules.ts'
  */
 export type Renderer = (view: HTMLElement, tab?: string) => unknown
 
+/** A member that opens the tab with a given key. */
+export type TabSwitch = MemberFor<[tab: never]>
+
 export interface Screen {
   /** The address, after "#/". */
   route: string
   title: string
   breadcrumb: string
   /** The `erpModules` member that draws the screen. */
-  renderer: string
+  renderer: MemberFor<Parameters<Renderer>>
   /**
    * Any of these rights suffices. They are the rights of its tabs, so that every user who may open the screen
    * finds a tab.
@@ -29,11 +33,11 @@ export interface Screen {
   /** The tab for an address that names none. Without it the screen decides. */
   defaultTab?: string
   /** The `erpModules` member that opens a tab. */
-  switchTab?: string
+  switchTab?: TabSwitch
   /** Titles and breadcrumbs of tabs that have their own. */
   headings?: Record<string, readonly [title: string, breadcrumb: string]>
   /** The `erpModules` member that opens a dialog, by the subroute that leads to it. */
-  dialogs?: Record<string, string>
+  dialogs?: Record<string, MemberFor<[]>>
   /** The audit modules whose changes refresh the screen at once. Defaults to the first part of the route. */
   events?: readonly string[]
   /** The audit modules whose changes refresh the screen only after a pause in them. */

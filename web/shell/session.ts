@@ -77,15 +77,20 @@ export function ensurePermission(...keys: string[]): boolean {
  * `erpModules` members that need any of the rights. Their buttons are hidden from other users, who would
  * otherwise fill in forms that the server refuses. Calls can be nested for members that need several rights.
  */
-export function withRight(
+export function withRight<Given extends Record<string, Member>>(
   key: PermissionKey | readonly PermissionKey[],
-  members: Record<string, Member>,
-): Record<string, Member> {
+  members: Given,
+): Guarded<Given> {
   const keys = [key].flat()
-  const guarded = Object.entries(members).map(([name, member]): [string, Member] => {
+  const guarded = Object.entries(members).map(([name, member]) => {
     const withTest: Member = (...args) => ensurePermission(...keys) && member(...args)
     const isAllowed = () => hasPermission(...keys) && (member.isAllowed?.() ?? true)
     return [name, Object.assign(withTest, { isAllowed })]
   })
   return Object.fromEntries(guarded)
+}
+
+/** Users without the right get false. */
+type Guarded<Given extends Record<string, Member>> = {
+  [Name in keyof Given]: (...args: Parameters<Given[Name]>) => ReturnType<Given[Name]> | false
 }

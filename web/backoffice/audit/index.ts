@@ -1,4 +1,4 @@
-import { erpModules } from '../../kit/index.ts'
+import { addMembers } from '../../kit/index.ts'
 import { renderAudit } from './screen.ts'
 
-Object.assign(erpModules, { renderAudit })
+export const members = addMembers({ renderAudit })

@@ -1,5 +1,5 @@
-import { erpModules } from '../../kit/index.ts'
+import { addMembers } from '../../kit/index.ts'
 import { renderCompanies } from './list.ts'
 import { renderOverview } from './overview.ts'
 
-Object.assign(erpModules, { renderOverview, renderCompanies })
+export const members = addMembers({ renderOverview, renderCompanies })

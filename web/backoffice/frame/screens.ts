@@ -1,4 +1,4 @@
-import type { IconName } from '../../kit/index.ts'
+import type { IconName, MemberFor } from '../../kit/index.ts'
 import type { SA_I18N } from './labels.ts'
 
 export interface Screen {
@@ -6,7 +6,7 @@ export interface Screen {
   route: keyof typeof SA_I18N.modules
   icon: IconName
   /** The member of `erpModules` that draws the screen into a given element. */
-  renderer: string
+  renderer: MemberFor<[view: HTMLElement]>
   /** Shown until the screen is drawn. */
   loading: string
   /** Shows the link to the primary administrator only, or also to others with this permission. */

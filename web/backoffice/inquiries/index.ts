@@ -1,5 +1,5 @@
-import { erpModules } from '../../kit/index.ts'
+import { addMembers } from '../../kit/index.ts'
 import { updateInquiriesBadge } from './badge.ts'
 import { renderInquiries } from './screen.ts'
 
-Object.assign(erpModules, { renderInquiries, updateInquiriesBadge })
+export const members = addMembers({ renderInquiries, updateInquiriesBadge })

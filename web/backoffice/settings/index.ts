@@ -1,4 +1,4 @@
-import { erpModules } from '../../kit/index.ts'
+import { addMembers } from '../../kit/index.ts'
 import { renderSettings } from './screen.ts'
 
-Object.assign(erpModules, { renderSettings })
+export const members = addMembers({ renderSettings })

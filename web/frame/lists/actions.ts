@@ -1,18 +1,16 @@
 import {
-  type ActArgument,
+  type Call,
   callOnClick,
   type Html,
   hasMember,
   html,
   type IconName,
   icon,
+  type MemberFor,
 } from '../../kit/index.ts'
 
-export interface RowAction {
+export type RowAction = Call & {
   text: string
-  /** The `erpModules` member to call. */
-  call: string
-  args: ActArgument[]
   /** Shown in place of the text, which becomes the tooltip. */
   icon?: IconName
   tooltip?: string
@@ -21,7 +19,7 @@ export interface RowAction {
 }
 
 /** Draws nothing if the member is missing or the user may not call it. */
-export function actionButton({ text, call, args, icon: sign, tooltip = text, tone }: RowAction): Html {
+export function actionButton({ text, call, args = [], icon: sign, tooltip = text, tone }: RowAction): Html {
   if (!hasMember(call)) return html``
   const look = { primary: '', danger: 'btn-quiet text-danger', none: 'btn-quiet' }[tone ?? 'none']
   return html`<button type="button" class="btn btn-sm ${look}" title="${tooltip}"
@@ -29,7 +27,7 @@ export function actionButton({ text, call, args, icon: sign, tooltip = text, ton
 }
 
 /** A button above a list that calls a member of `erpModules`, usually to add a record. */
-export function headerButton(text: string, call: string, tooltip?: string): Html {
+export function headerButton(text: string, call: MemberFor<[]>, tooltip?: string): Html {
   if (!hasMember(call)) return html``
   return html`<button type="button" class="btn btn-primary" ${tooltip && html`title="${tooltip}"`} ${callOnClick(call)}>${icon('plus')}${text}</button>`
 }

@@ -1,7 +1,7 @@
 /** Refreshes screens after accounting data has changed. */
 import { moduleData, refreshActiveModule } from '../../frame/index.ts'
 import { callMember } from '../../kit/index.ts'
-import { erpModules } from '../../shell/modules.ts'
+import { addMembers, erpModules } from '../../shell/modules.ts'
 import { shownTab } from '../../shell/router.ts'
 import { currentScreen } from '../../shell/routes.ts'
 
@@ -49,7 +49,7 @@ const OUTDATED_LISTS = [
 ]
 
 /** Tabs that are reloaded after every accounting change. */
-const RELOADED_TABS: readonly (string | undefined)[] = ['entries', 'accounts', 'ledger', 'trial']
+const RELOADED_TABS: readonly AccountingTab[] = ['entries', 'accounts', 'ledger', 'trial']
 
 /**
  * Call this after every accounting change. It clears outdated caches, notifies listeners and refreshes the
@@ -75,11 +75,11 @@ async function refreshScreen(thenTab?: AccountingTab): Promise<void> {
   const route = currentScreen()?.route
   if (route === 'dashboard') return refreshActiveModule()
   if (route !== 'accounting') return
-  const tab = thenTab ?? shownTab()
-  if (thenTab || RELOADED_TABS.includes(tab)) await callMember('switchAccTab', tab)
+  const tab = thenTab ?? RELOADED_TABS.find((key) => key === shownTab())
+  if (tab) await callMember('switchAccTab', tab)
 }
 
-Object.assign(erpModules, {
+export const members = addMembers({
   /** For callers that do not wait for the refresh. */
   notifyAccountingDataMutated: (mutationType?: AccountingMutation) => void accountingChanged(mutationType),
 })

@@ -2,7 +2,7 @@
 import type { FiscalYearStatus } from '../../../src/ledger/fiscal/status.ts'
 import { openTab, tabArea } from '../../frame/index.ts'
 import { act, callApi, failureCard, html, latest, render, reportFailure } from '../../kit/index.ts'
-import { erpModules } from '../../shell/modules.ts'
+import { addMembers, erpModules } from '../../shell/modules.ts'
 import { currentView, handleHashChange, shownTab } from '../../shell/router.ts'
 import { type EffectiveFiscalYear, session, withRight } from '../../shell/session.ts'
 import { reloadYear } from '../fiscal/changes.ts'
@@ -81,8 +81,7 @@ async function syncYear(tab: AccountingTab): Promise<void> {
   await drawWorkspace(view, () => tabAfterReload(tab))
 }
 
-Object.assign(
-  erpModules,
+export const members = addMembers(
   { renderAccounting, switchAccTab },
   withRight('accounting.journal.view', { openExpenses: () => switchAccTab('expenses') }),
 )

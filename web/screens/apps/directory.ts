@@ -1,7 +1,7 @@
 /** Directory of the application's modules, with descriptions and links. */
 import { type Html, html, icon, render, statusCard } from '../../kit/index.ts'
 import { type MenuScreen, menuSections } from '../../shell/menu.ts'
-import { erpModules } from '../../shell/modules.ts'
+import { addMembers } from '../../shell/modules.ts'
 
 interface Description {
   badge: string
@@ -77,4 +77,4 @@ const NOTHING = statusCard({
   text: 'تظهر هنا وحدات النظام فور توفرها على هذا الخادم.',
 })
 
-Object.assign(erpModules, { renderAppsDirectoryView })
+export const members = addMembers({ renderAppsDirectoryView })

@@ -12,7 +12,7 @@ import {
   render,
   selectOptions,
 } from '../../kit/index.ts'
-import { erpModules } from '../../shell/modules.ts'
+import { addMembers, erpModules } from '../../shell/modules.ts'
 import { monthsChart } from './chart.ts'
 import { emptyChart } from './emptyChart.ts'
 import { METRICS, type MetricKey, PERIODS, type PeriodKey, type Series } from './metrics.ts'
@@ -136,7 +136,7 @@ function renderMonthlyAnalytics(
 const legendEntry = ({ legend, colour }: Series): Html =>
   html`<span><i style="background: ${colour}"></i>${legend}</span>`
 
-Object.assign(erpModules, {
+export const members = addMembers({
   loadMonthlyAnalyticsChart,
   changeMonthlyAnalyticsMetric,
   changeMonthlyAnalyticsPeriod,

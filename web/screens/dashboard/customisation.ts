@@ -22,7 +22,7 @@ import {
   statusCard,
   submitDialog,
 } from '../../kit/index.ts'
-import { erpModules } from '../../shell/modules.ts'
+import { addMembers } from '../../shell/modules.ts'
 import { iconForEmoji } from './signs.ts'
 
 const PATH = 'tenant/dashboard/preferences'
@@ -111,4 +111,4 @@ async function handleResetDashboardPreferences({ currentTarget }: ActEvent<'clic
   await refreshActiveModule()
 }
 
-Object.assign(erpModules, { openCustomizeDashboardModal })
+export const members = addMembers({ openCustomizeDashboardModal })

@@ -15,7 +15,7 @@ import {
   reportFailure,
   statusCard,
 } from '../../kit/index.ts'
-import { erpModules } from '../../shell/modules.ts'
+import { addMembers } from '../../shell/modules.ts'
 import { currentView } from '../../shell/router.ts'
 import { analyticsCard, loadMonthlyAnalyticsChart } from './analytics.ts'
 import { auditCard, fillAuditStream } from './auditStream.ts'
@@ -89,4 +89,4 @@ const brokenScreen = (error: unknown): Html =>
       <button type="button" class="btn" ${act('click', () => location.reload())}>تحديث مساحة العمل</button>`,
   })
 
-Object.assign(erpModules, { renderDashboard })
+export const members = addMembers({ renderDashboard })

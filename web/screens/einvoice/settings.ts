@@ -17,7 +17,7 @@ import {
   showToast,
   statusCard,
 } from '../../kit/index.ts'
-import { erpModules } from '../../shell/modules.ts'
+import { addMembers } from '../../shell/modules.ts'
 import { withRight } from '../../shell/session.ts'
 import { drawLoaded } from '../settings/loading.ts'
 import { sendPageForm } from '../settings/pageForm.ts'
@@ -102,8 +102,7 @@ async function saveEtaCompanySettings({ currentTarget: form }: ActEvent<'submit'
   showToast(SAVED, 'success')
 }
 
-Object.assign(
-  erpModules,
+export const members = addMembers(
   withRight('settings.company.edit', {
     openEtaSettingsModal,
     testEtaConnection: () => testFrom('eta'),

@@ -22,7 +22,7 @@ import {
   showToast,
   textareaField,
 } from '../../kit/index.ts'
-import { erpModules } from '../../shell/modules.ts'
+import { addMembers } from '../../shell/modules.ts'
 import { currentScreen } from '../../shell/routes.ts'
 import { hasPermission, withRight } from '../../shell/session.ts'
 import { ensureEgypt } from './egypt.ts'
@@ -250,8 +250,7 @@ async function cancelDocument(submissionId: string, invoiceId: string): Promise<
   if (invoiceId) await openEtaSubmitModal(invoiceId)
 }
 
-Object.assign(
-  erpModules,
+export const members = addMembers(
   withRight('sales.invoice.post', { openEtaSubmitModal, refreshEtaSubmissionStatus: refreshStatus }),
   withRight('sales.invoice.cancel', { cancelEtaDocument: cancelDocument }),
 )

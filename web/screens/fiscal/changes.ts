@@ -29,7 +29,7 @@ export async function yearsChanged(shownYearId = erpModules._selectedFiscalYearI
 export function openAccountingTab(tab: AccountingTab): unknown {
   if (document.getElementById('accounting-tab-content')) return callMember('switchAccTab', tab)
   erpModules._pendingAccountingTab = tab
-  return callMember('renderAccounting', currentView())
+  return drawAccounting()
 }
 
 /** Determines the working period again, and shows the tab for fiscal years. */
@@ -42,5 +42,10 @@ export async function openFiscalTab(shownYearId = erpModules._selectedFiscalYear
     _pendingAccountingTab: 'fiscal',
   })
   requestTab('fiscal')
-  await callMember('renderAccounting', currentView())
+  await drawAccounting()
+}
+
+async function drawAccounting(): Promise<void> {
+  const view = currentView()
+  if (view) await callMember('renderAccounting', view)
 }

@@ -19,7 +19,7 @@ import {
   selectOptions,
   showToast,
 } from '../../kit/index.ts'
-import { erpModules } from '../../shell/modules.ts'
+import { addMembers } from '../../shell/modules.ts'
 import type { EffectiveFiscalYear } from '../../shell/session.ts'
 import { openFiscalTab } from './changes.ts'
 import { periodTable, rangeOf, yearStatus } from './display.ts'
@@ -120,4 +120,4 @@ function goToTab(yearId: string): Promise<void> {
   return openFiscalTab(yearId)
 }
 
-Object.assign(erpModules, { openFiscalYearDetailsModal })
+export const members = addMembers({ openFiscalYearDetailsModal })

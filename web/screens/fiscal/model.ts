@@ -6,7 +6,7 @@ import type { DateRange } from '../../../core/dates.ts'
 import type { AccountingPeriod } from '../../../src/ledger/fiscal/periods.ts'
 import { moduleData } from '../../frame/index.ts'
 import { askToConfirm, hasMember, readCompany, readStored, showToast, writeStored } from '../../kit/index.ts'
-import { erpModules } from '../../shell/modules.ts'
+import { addMembers, erpModules } from '../../shell/modules.ts'
 import { type EffectiveFiscalYear, session } from '../../shell/session.ts'
 import { contains, getLocalTodayDate, isUsable } from './rules.ts'
 
@@ -220,7 +220,7 @@ function useStorage<T>(work: () => T): T | undefined {
   }
 }
 
-Object.assign(erpModules, {
+export const members = addMembers({
   getCompanyId,
   getFiscalStorageKey,
   getPeriodStorageKey,

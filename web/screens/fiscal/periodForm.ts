@@ -1,7 +1,7 @@
 /** Dialog for the name and dates of a period. */
 import type { AccountingPeriod } from '../../../src/ledger/fiscal/periods.ts'
 import { callApi, changesTo, html, inputField, openForm, refusedField, showToast } from '../../kit/index.ts'
-import { erpModules } from '../../shell/modules.ts'
+import { addMembers } from '../../shell/modules.ts'
 import { withRight } from '../../shell/session.ts'
 import { openFiscalTab } from './changes.ts'
 import { refreshSelection } from './selection/screen.ts'
@@ -36,4 +36,4 @@ export async function openEditAccountingPeriodModal(periodId: string): Promise<v
   if (saved && !(await refreshSelection())) await openFiscalTab()
 }
 
-Object.assign(erpModules, withRight('accounting.journal.edit', { openEditAccountingPeriodModal }))
+export const members = addMembers(withRight('accounting.journal.edit', { openEditAccountingPeriodModal }))

@@ -24,7 +24,7 @@ import {
   statusCard,
   textareaField,
 } from '../../kit/index.ts'
-import { erpModules } from '../../shell/modules.ts'
+import { addMembers, erpModules } from '../../shell/modules.ts'
 import { withRight } from '../../shell/session.ts'
 import { openAccountingTab } from './changes.ts'
 import { PERIOD_STATUS, rangeOf } from './display.ts'
@@ -181,7 +181,6 @@ async function showChange(success: Success<AccountingPeriod> | null): Promise<vo
   if (!(await refreshSelection())) await callMember('switchAccTab', 'fiscal')
 }
 
-Object.assign(
-  erpModules,
+export const members = addMembers(
   withRight('accounting.journal.edit', { openClosePeriodModal, openReopenPeriodModal }),
 )

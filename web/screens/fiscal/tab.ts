@@ -15,7 +15,7 @@ import {
   render,
   statusCard,
 } from '../../kit/index.ts'
-import { erpModules } from '../../shell/modules.ts'
+import { addMembers, erpModules } from '../../shell/modules.ts'
 import { type EffectiveFiscalYear, session } from '../../shell/session.ts'
 import { PERIOD_STATUS, periodTable, rangeOf } from './display.ts'
 import { getSelectedPeriodId } from './model.ts'
@@ -194,4 +194,4 @@ const noPeriods = (year: EffectiveFiscalYear): Html =>
         }),
   })
 
-Object.assign(erpModules, { renderFiscalManagementTab, selectFiscalYearForPeriods })
+export const members = addMembers({ renderFiscalManagementTab, selectFiscalYearForPeriods })

@@ -1,7 +1,7 @@
 /** Checks whether the selected year and period are still open on the server. */
 import type { AccountingPeriod } from '../../../src/ledger/fiscal/periods.ts'
 import { type Answer, callApi } from '../../kit/index.ts'
-import { erpModules } from '../../shell/modules.ts'
+import { addMembers } from '../../shell/modules.ts'
 import type { EffectiveFiscalYear } from '../../shell/session.ts'
 import {
   adoptSelection,
@@ -106,4 +106,4 @@ const invalid = (
 const unchecked = (message: string): FiscalSelectionValidation =>
   invalid('VALIDATION_ERROR', `خطأ أثناء التحقق من السنة المالية والفترة: ${message}`)
 
-Object.assign(erpModules, { validateActiveFiscalAndPeriod })
+export const members = addMembers({ validateActiveFiscalAndPeriod })

@@ -2,7 +2,7 @@
 import type { DateRange } from '../../../core/dates.ts'
 import type { FiscalYear } from '../../../src/ledger/fiscal/context.ts'
 import { type Answer, callApi, callMember, showToast } from '../../kit/index.ts'
-import { erpModules } from '../../shell/modules.ts'
+import { addMembers } from '../../shell/modules.ts'
 import { withRight } from '../../shell/session.ts'
 import { openFiscalTab, yearsChanged } from './changes.ts'
 import { confirmYear, setManualPeriodOverride, setSelectedFiscalAndPeriod } from './model.ts'
@@ -55,13 +55,12 @@ export async function setWorkingPeriod(yearId: string, periodId: string): Promis
   await openFiscalTab(yearId)
 }
 
-Object.assign(
-  erpModules,
+export const members = addMembers(
   { setWorkingPeriod },
   withRight(['accounting.account.view', 'accounting.journal.view'], {
     viewFiscalYear,
     clearViewingFiscalYear,
   }),
+  withRight('accounting.journal.edit', { setActiveFiscalYear }),
+  withRight('accounting.journal.create', { generatePeriodsForYear }),
 )
-Object.assign(erpModules, withRight('accounting.journal.edit', { setActiveFiscalYear }))
-Object.assign(erpModules, withRight('accounting.journal.create', { generatePeriodsForYear }))

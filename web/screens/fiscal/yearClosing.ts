@@ -1,7 +1,7 @@
 /** Dialogs that close and reopen a fiscal year. */
 import type { FiscalYear } from '../../../src/ledger/fiscal/context.ts'
 import { approvalField, callApi, confirmDialog, html, type SubmitButton } from '../../kit/index.ts'
-import { erpModules } from '../../shell/modules.ts'
+import { addMembers } from '../../shell/modules.ts'
 import { withRight } from '../../shell/session.ts'
 import { yearsChanged } from './changes.ts'
 
@@ -46,8 +46,7 @@ async function openDialog({ path, title, text, password, submit, done }: Act, ye
   if (changed) await yearsChanged()
 }
 
-Object.assign(
-  erpModules,
+export const members = addMembers(
   withRight('accounting.journal.edit', {
     closeFiscalYearModal: (yearId: string, name: string) => openDialog(CLOSE, yearId, name),
     reopenFiscalYearModal: (yearId: string, name: string) => openDialog(REOPEN, yearId, name),

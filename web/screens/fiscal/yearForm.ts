@@ -21,7 +21,7 @@ import {
   selectOptions,
   showToast,
 } from '../../kit/index.ts'
-import { erpModules } from '../../shell/modules.ts'
+import { addMembers } from '../../shell/modules.ts'
 import { type EffectiveFiscalYear, withRight } from '../../shell/session.ts'
 import { openFiscalTab, yearsChanged } from './changes.ts'
 import { rangeOf } from './display.ts'
@@ -243,8 +243,7 @@ const checkBox = ({ name, label, hint, isChecked }: CheckBox): Html =>
   html`<div class="field"><label class="check"><input type="checkbox" name="${name}" ${isChecked && html`checked`}
     >${label}</label>${hint && html`<p class="field-hint">${bidi(hint)}</p>`}</div>`
 
-Object.assign(
-  erpModules,
+export const members = addMembers(
   withRight('accounting.journal.create', { openAddFiscalYearModal, openRegeneratePeriodsModal }),
   withRight('accounting.journal.edit', { openEditFiscalYearModal }),
 )

@@ -56,11 +56,13 @@ function yearActions({ id, name, is_closed, periods_count }: EffectiveFiscalYear
     args: [id],
   }
   if (is_closed) {
-    const reopen = { text: 'إعادة فتح', tooltip: 'إعادة فتح السنة المالية' }
-    return [
-      details,
-      ...(mayReopenPeriods() ? [{ ...reopen, call: 'reopenFiscalYearModal', args: [id, name] }] : []),
-    ]
+    const reopen: RowAction = {
+      text: 'إعادة فتح',
+      tooltip: 'إعادة فتح السنة المالية',
+      call: 'reopenFiscalYearModal',
+      args: [id, name],
+    }
+    return mayReopenPeriods() ? [details, reopen] : [details]
   }
   const edit: RowAction = {
     text: 'تعديل',

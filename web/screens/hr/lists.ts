@@ -3,7 +3,7 @@ import { numberOrZero } from '../../../core/numbers.ts'
 import type { Employee } from '../../../src/hr/employees/employees.ts'
 import type { Master } from '../../../src/hr/organisation/lists.ts'
 import { badge, defineList, headerButton, type RowAction, type Tone } from '../../frame/index.ts'
-import { callOnClick, hasMember, html } from '../../kit/index.ts'
+import { callOnClick, hasMember, html, type MarkupArguments } from '../../kit/index.ts'
 import { DEPARTMENT, type MasterKind, POSITION } from './organisation/kinds.ts'
 
 /** Records of earlier versions may lack the field; they count as active. */
@@ -168,7 +168,11 @@ export function balanceClass(balance: unknown): string {
   return amount > 0 ? 'text-warning' : amount < 0 ? 'text-info' : ''
 }
 
-const statementArgs = ({ id, account_id, fullName }: ListedEmployee) => [
+const statementArgs = ({
+  id,
+  account_id,
+  fullName,
+}: ListedEmployee): MarkupArguments<'openPartnerAccountActivityModal'> => [
   'EMPLOYEE',
   id,
   account_id ?? '',

@@ -15,7 +15,7 @@ import {
   signatureRow,
   summaryCards,
 } from '../../kit/index.ts'
-import { erpModules } from '../../shell/modules.ts'
+import { addMembers } from '../../shell/modules.ts'
 import { withRight } from '../../shell/session.ts'
 import { ATTENDANCE_QUERY } from './attendance/tab.ts'
 import { hrQuery } from './filters.ts'
@@ -266,8 +266,7 @@ async function printLeaveStatementReport(): Promise<void> {
   })
 }
 
-Object.assign(
-  erpModules,
+export const members = addMembers(
   withRight('hr.attendance.print', { printAttendanceSheetReport }),
   withRight('hr.leave.print', {
     printLeaveRequestsReport,

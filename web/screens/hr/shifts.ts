@@ -18,7 +18,7 @@ import {
   render,
   showToast,
 } from '../../kit/index.ts'
-import { erpModules } from '../../shell/modules.ts'
+import { addMembers } from '../../shell/modules.ts'
 import { withRight } from '../../shell/session.ts'
 import { runProtected, staffChanged } from './consent.ts'
 import { filterSelect, hrQuery, searchBox } from './filters.ts'
@@ -227,8 +227,7 @@ const handleDeleteShift = (id: string, name: string) =>
     failed: 'فشل حذف الوردية.',
   })
 
-Object.assign(
-  erpModules,
+export const members = addMembers(
   withRight('hr.shift.create', { openAddShiftModal }),
   withRight('hr.shift.edit', { openEditShiftModal, handleToggleShiftStatus }),
   withRight('hr.shift.delete', { handleDeleteShift }),

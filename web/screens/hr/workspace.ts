@@ -8,7 +8,7 @@ import {
   type Workspace,
 } from '../../frame/index.ts'
 import { html } from '../../kit/index.ts'
-import { erpModules } from '../../shell/modules.ts'
+import { addMembers } from '../../shell/modules.ts'
 import { renderHrAttendanceTab } from './attendance/tab.ts'
 import type { HrTab } from './consent.ts'
 import { renderHrLeavesTab } from './leave/tab.ts'
@@ -91,4 +91,4 @@ const renderHr = (view: HTMLElement, tab = 'employees'): void =>
 const switchHrTab = (key: string) =>
   openTab(WORKSPACE, TABS.some((tab) => tab.key === key) ? key : 'employees')
 
-Object.assign(erpModules, { renderHr, switchHrTab })
+export const members = addMembers({ renderHr, switchHrTab })

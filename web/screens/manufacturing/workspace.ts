@@ -8,8 +8,8 @@ import {
   type TabSpec,
   type Workspace,
 } from '../../frame/index.ts'
-import { callMember, hasMember, html } from '../../kit/index.ts'
-import { erpModules } from '../../shell/modules.ts'
+import { callMember, html } from '../../kit/index.ts'
+import { addMembers } from '../../shell/modules.ts'
 import { isCurrentFiscalYearClosed } from '../fiscal/model.ts'
 import { renderBomRegister } from './bills/register.ts'
 import type { ManufacturingTab } from './changes.ts'
@@ -51,15 +51,11 @@ const TABS: readonly (TabSpec & { key: ManufacturingTab })[] = [
   },
 ]
 
-const workspace = (): Workspace => ({
-  area: 'mfg-tab-content',
-  switchTab: 'switchMfgTab',
-  tabs: TABS.filter(({ key }) => key !== 'reports' || hasMember('renderManufacturingReports')),
-})
+const WORKSPACE: Workspace = { area: 'mfg-tab-content', switchTab: 'switchMfgTab', tabs: TABS }
 
 function renderManufacturing(view: HTMLElement, tab = 'orders'): void {
   const isClosed = isCurrentFiscalYearClosed()
-  drawWorkspace(view, workspace(), tab, {
+  drawWorkspace(view, WORKSPACE, tab, {
     title: 'التصنيع وحساب تكاليف الإنتاج (Manufacturing & Cost Accounting)',
     place:
       'قوائم المواد (BOM)، دورة أوامر التشغيل، رسملة إنتاج تحت التشغيل (WIP)، وتحليل انحرافات التكلفة والربحية',
@@ -75,6 +71,6 @@ function renderManufacturing(view: HTMLElement, tab = 'orders'): void {
   })
 }
 
-const switchMfgTab = (tab: ManufacturingTab) => openTab(workspace(), tab)
+const switchMfgTab = (tab: ManufacturingTab) => openTab(WORKSPACE, tab)
 
-Object.assign(erpModules, { renderManufacturing, switchMfgTab })
+export const members = addMembers({ renderManufacturing, switchMfgTab })

@@ -21,12 +21,13 @@ import {
   selectOptions,
   showToast,
 } from '../../kit/index.ts'
-import { erpModules } from '../../shell/modules.ts'
+import { addMembers } from '../../shell/modules.ts'
 import { withRight } from '../../shell/session.ts'
 import { assertFiscalYearModifiable } from '../fiscal/model.ts'
 import { tradeChanged } from '../trade/changes.ts'
 import { SIDES } from '../trade/sides.ts'
 import { CUSTOMER, type PartyDialogKind, SUPPLIER } from './kinds.ts'
+import type { PartnerType } from './statement/account.ts'
 
 type Texts = Record<string, string>
 
@@ -161,8 +162,10 @@ async function edit(kind: PartyDialogKind, id: string): Promise<void> {
   if (saved) await refreshList(kind)
 }
 
+type StatementArguments = [type: PartnerType, partyId: string, accountId: string, name: string]
+
 /** An account of the party, with a button for its statement. */
-const accountRow = (label: string, text: string, ...statement: string[]): Html =>
+const accountRow = (label: string, text: string, ...statement: StatementArguments): Html =>
   html`<div class="field field-wide"><span class="field-label">${label}</span>
     <div class="account-row"><span class="strong"><bdi>${text}</bdi></span>
       ${
@@ -171,7 +174,7 @@ const accountRow = (label: string, text: string, ...statement: string[]): Html =
           >${icon('reports')}حركة الحساب</button>`
       }</div></div>`
 
-async function openStatement(statement: string[]): Promise<void> {
+async function openStatement(statement: StatementArguments): Promise<void> {
   if (hasModalUnsavedChanges() && !closeModal()) return
   await callMember('openPartnerAccountActivityModal', ...statement)
 }
@@ -224,14 +227,16 @@ async function remove(kind: PartyDialogKind, id: string, name: string): Promise<
   await refreshList(kind)
 }
 
-for (const kind of [CUSTOMER, SUPPLIER])
-  Object.assign(
-    erpModules,
-    withRight(`${kind.permission}.create`, { [kind.calls.add]: (name?: string) => add(kind, name) }),
-    withRight(`${kind.permission}.edit`, { [kind.calls.edit]: (id: string) => edit(kind, id) }),
-    withRight(`${kind.permission}.delete`, {
-      [kind.calls.remove]: (id: string, name: string) => remove(kind, id, name),
-    }),
-  )
-
-Object.assign(erpModules, { createCustomerAdvanceAccount })
+export const members = addMembers(
+  { createCustomerAdvanceAccount },
+  withRight('sales.customer.create', { openAddCustomerModal: (name?: string) => add(CUSTOMER, name) }),
+  withRight('sales.customer.edit', { openEditCustomerModal: (id: string) => edit(CUSTOMER, id) }),
+  withRight('sales.customer.delete', {
+    deleteCustomer: (id: string, name: string) => remove(CUSTOMER, id, name),
+  }),
+  withRight('purchasing.supplier.create', { openAddSupplierModal: (name?: string) => add(SUPPLIER, name) }),
+  withRight('purchasing.supplier.edit', { openEditSupplierModal: (id: string) => edit(SUPPLIER, id) }),
+  withRight('purchasing.supplier.delete', {
+    deleteSupplier: (id: string, name: string) => remove(SUPPLIER, id, name),
+  }),
+)

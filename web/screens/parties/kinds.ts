@@ -1,4 +1,4 @@
-/** The fields, texts and rights in which the dialogs of customers and suppliers differ. */
+/** The fields and texts in which the dialogs of customers and suppliers differ. */
 import { CUSTOMER_SECTORS, SUPPLIER_TYPES } from '../../../core/choices.ts'
 import type { Party } from '../../../src/parties/kinds.ts'
 import type { AccountingMutation } from '../accounting/state.ts'
@@ -7,10 +7,8 @@ import type { Side } from '../trade/sides.ts'
 export interface PartyDialogKind {
   side: Side
   statement: 'CUSTOMER' | 'SUPPLIER'
-  calls: Record<'add' | 'edit' | 'remove', string>
   /** The prefix of its field ids. */
   prefix: 'cust' | 'sup'
-  permission: 'sales.customer' | 'purchasing.supplier'
   mutation: AccountingMutation
   group: {
     field: 'sector' | 'supplier_type'
@@ -52,9 +50,7 @@ interface GroupChoice {
 export const CUSTOMER: PartyDialogKind = {
   side: 'sales',
   statement: 'CUSTOMER',
-  calls: { add: 'openAddCustomerModal', edit: 'openEditCustomerModal', remove: 'deleteCustomer' },
   prefix: 'cust',
-  permission: 'sales.customer',
   mutation: 'customer-create',
   group: {
     field: 'sector',
@@ -91,9 +87,7 @@ export const CUSTOMER: PartyDialogKind = {
 export const SUPPLIER: PartyDialogKind = {
   side: 'purchases',
   statement: 'SUPPLIER',
-  calls: { add: 'openAddSupplierModal', edit: 'openEditSupplierModal', remove: 'deleteSupplier' },
   prefix: 'sup',
-  permission: 'purchasing.supplier',
   mutation: 'supplier-create',
   group: {
     field: 'supplier_type',

@@ -137,7 +137,8 @@ export function filterBar(tab: ReportTab, { years, periods, yearId }: FilterList
   </form>`
 }
 
-const output = (call: string, tab: ReportTab) => callMember(call, tab)
+const output = (call: 'exportFinancialReportToExcel' | 'printFinancialReport', tab: ReportTab) =>
+  callMember(call, tab)
 const reload = (tab: ReportTab) => callMember('switchReportTab', tab)
 
 const field = (id: string) => document.getElementById(id) as HTMLInputElement | HTMLSelectElement | null

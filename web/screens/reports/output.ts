@@ -15,7 +15,7 @@ import {
   openReportPreview,
 } from '../../engines/index.ts'
 import { a4Document, type Html, html, showToast, signatureRow } from '../../kit/index.ts'
-import { erpModules } from '../../shell/modules.ts'
+import { addMembers, erpModules } from '../../shell/modules.ts'
 import { session } from '../../shell/session.ts'
 import { namesText } from '../trade/currentName.ts'
 import type { ReportTab } from './filters.ts'
@@ -288,4 +288,4 @@ p b { unicode-bidi: isolate; white-space: nowrap; }
 .drafts { padding: 6px; border: 1px solid #b45309; color: #b45309; font-weight: 700; text-align: center; }
 `
 
-Object.assign(erpModules, { exportFinancialReportToExcel, printFinancialReport })
+export const members = addMembers({ exportFinancialReportToExcel, printFinancialReport })

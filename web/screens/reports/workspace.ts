@@ -1,14 +1,14 @@
 /** Workspace with the financial statements and other reports. */
 import { drawWorkspace, openTab, type TabSpec, type Workspace } from '../../frame/index.ts'
-import { callMember, hasMember } from '../../kit/index.ts'
-import { erpModules } from '../../shell/modules.ts'
+import { callMember } from '../../kit/index.ts'
+import { addMembers } from '../../shell/modules.ts'
 import { type ReportTab, reportsState } from './filters.ts'
 import { renderAccountMappingsTab } from './mappings.ts'
 import { renderSalesCustomersTab } from './sales.ts'
 import { renderBalanceSheetTab } from './statements/balance.ts'
 import { renderIncomeStatementTab } from './statements/income.ts'
 
-const TABS: readonly (TabSpec & { key: ReportTab; needs?: string })[] = [
+const TABS: readonly (TabSpec & { key: ReportTab })[] = [
   {
     key: 'pnl',
     label: 'قائمة الدخل (P&L)',
@@ -41,7 +41,6 @@ const TABS: readonly (TabSpec & { key: ReportTab; needs?: string })[] = [
     label: 'حركة وأرصدة المستودعات',
     keys: ['inventory.warehouse.view', 'accounting.report.view'],
     draw: (view) => callMember('renderWarehouseMovementReport', view),
-    needs: 'renderWarehouseMovementReport',
   },
   {
     key: 'manufacturing',
@@ -49,20 +48,15 @@ const TABS: readonly (TabSpec & { key: ReportTab; needs?: string })[] = [
     label: 'تقارير التصنيع وتكاليف الإنتاج',
     keys: ['accounting.report.view', 'manufacturing.bom.view', 'manufacturing.order.view'],
     draw: (view) => callMember('renderManufacturingReports', view),
-    needs: 'renderManufacturingReports',
   },
 ]
 
-const workspace = (): Workspace => ({
-  area: 'reports-tab-content',
-  switchTab: 'switchReportTab',
-  tabs: TABS.filter(({ needs }) => !needs || hasMember(needs)),
-})
+const WORKSPACE: Workspace = { area: 'reports-tab-content', switchTab: 'switchReportTab', tabs: TABS }
 
 function renderReports(view: HTMLElement): void {
   const tab = (reportsState().activeTab as ReportTab) || 'pnl'
   reportsState().activeTab = tab
-  drawWorkspace(view, workspace(), tab, {
+  drawWorkspace(view, WORKSPACE, tab, {
     title: 'التقارير والقوائم المالية المعتمدة (Financial Reports)',
     place: 'قوائم ختامية وتشغيلية متكاملة ومطابقة لميزان المراجعة ودفتر الأستاذ العام',
   })
@@ -70,7 +64,7 @@ function renderReports(view: HTMLElement): void {
 
 function switchReportTab(tab: ReportTab): Promise<void> {
   reportsState().activeTab = tab
-  return openTab(workspace(), tab)
+  return openTab(WORKSPACE, tab)
 }
 
-Object.assign(erpModules, { renderReports, switchReportTab })
+export const members = addMembers({ renderReports, switchReportTab })

@@ -3,7 +3,7 @@ import type { Branch } from '../../../src/company/branches.ts'
 import type { WarehouseAnswer } from '../../../src/stock/warehouses/warehouses.ts'
 import { badge } from '../../frame/index.ts'
 import { act, callApi, type Html, html, icon, inputField, openForm, statusCard } from '../../kit/index.ts'
-import { erpModules } from '../../shell/modules.ts'
+import { addMembers } from '../../shell/modules.ts'
 import { drawLoaded } from './loading.ts'
 
 interface Places {
@@ -90,4 +90,4 @@ async function openAddBranchModal(): Promise<void> {
   if (added) await renderBranchesWarehousesView(shown)
 }
 
-Object.assign(erpModules, { renderBranchesWarehousesView, openAddBranchModal })
+export const members = addMembers({ renderBranchesWarehousesView, openAddBranchModal })

@@ -15,7 +15,7 @@ import {
   showToast,
   submitWithButton,
 } from '../../kit/index.ts'
-import { erpModules } from '../../shell/modules.ts'
+import { addMembers } from '../../shell/modules.ts'
 import { drawLoaded } from './loading.ts'
 import { sendPageForm } from './pageForm.ts'
 
@@ -189,4 +189,4 @@ function showTestResult(text: string, tone: 'success' | 'danger' | 'soft', toast
   showToast(toast, ({ success: 'success', danger: 'error', soft: 'info' } as const)[tone])
 }
 
-Object.assign(erpModules, { renderTransactionSecurity })
+export const members = addMembers({ renderTransactionSecurity })

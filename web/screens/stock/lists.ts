@@ -281,7 +281,7 @@ defineList<WarehouseAnswer>({
     },
   ],
   actions: ({ id, name, is_active, is_default }) => [
-    { text: 'رصيد الأصناف', call: 'openWarehouseStockModal', args: [id, name] },
+    { text: 'رصيد الأصناف', call: 'openWarehouseStockModal', args: [id] },
     { text: 'تعديل', icon: 'edit', call: 'openEditWarehouseModal', args: [id] },
     !is_default && {
       text: is_active ? 'تعطيل' : 'تفعيل',

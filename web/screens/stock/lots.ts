@@ -26,7 +26,7 @@ import {
   selectOptions,
   showToast,
 } from '../../kit/index.ts'
-import { erpModules } from '../../shell/modules.ts'
+import { addMembers } from '../../shell/modules.ts'
 import { stockChanged } from './changes.ts'
 import { inUse, isInUse } from './inUse.ts'
 import { productOption } from './productOption.ts'
@@ -240,4 +240,4 @@ async function openRegisterSerialModal(): Promise<void> {
   if (saved) await stockChanged('serials')
 }
 
-Object.assign(erpModules, { openSerialHistoryModal, openCreateLotModal, openRegisterSerialModal })
+export const members = addMembers({ openSerialHistoryModal, openCreateLotModal, openRegisterSerialModal })

@@ -14,7 +14,7 @@ import {
   render,
   showToast,
 } from '../../kit/index.ts'
-import { erpModules } from '../../shell/modules.ts'
+import { addMembers } from '../../shell/modules.ts'
 import { stockChanged } from './changes.ts'
 
 interface Converted {
@@ -83,4 +83,4 @@ async function handleConvertReplenishment(planId: string): Promise<void> {
   })
 }
 
-Object.assign(erpModules, { handleGenerateReplenishment, handleConvertReplenishment })
+export const members = addMembers({ handleGenerateReplenishment, handleConvertReplenishment })

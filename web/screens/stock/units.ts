@@ -1,7 +1,7 @@
 /** The names of product units on screen. */
 import { textOf } from '../../../core/text.ts'
 import { normalizeUnit, unitName } from '../../../core/units.ts'
-import { erpModules } from '../../shell/modules.ts'
+import { addMembers } from '../../shell/modules.ts'
 
 /** `normalizeUnit` takes this spelling for a pack, but products may have it as a unit of its own. */
 const OWN_NAME = 'كرتونه'
@@ -19,4 +19,4 @@ export function formatProductUnit(unit: unknown): string {
   return name === key ? textOf(unit) : name
 }
 
-Object.assign(erpModules, { formatProductUnit })
+export const members = addMembers({ formatProductUnit })

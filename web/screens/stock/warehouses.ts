@@ -11,7 +11,7 @@ import {
   refusedField,
   showToast,
 } from '../../kit/index.ts'
-import { erpModules } from '../../shell/modules.ts'
+import { addMembers } from '../../shell/modules.ts'
 import { withRight } from '../../shell/session.ts'
 import { assertFiscalYearModifiable } from '../fiscal/model.ts'
 import { stockChanged } from './changes.ts'
@@ -157,8 +157,7 @@ async function deleteWarehouse(id: string, name: string): Promise<void> {
   await stockChanged('warehouses')
 }
 
-Object.assign(
-  erpModules,
+export const members = addMembers(
   withRight('inventory.warehouse.create', { openAddWarehouseModal }),
   withRight('inventory.warehouse.edit', { openEditWarehouseModal, openToggleWarehouseModal }),
   withRight('inventory.warehouse.delete', { deleteWarehouse }),

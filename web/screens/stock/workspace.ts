@@ -1,6 +1,7 @@
 /** The stock workspace: products, warehouses, documents, moves and reports. */
 import {
   badge,
+  type CallButton,
   callButton,
   drawWorkspace,
   firstRecordMessage,
@@ -8,16 +9,16 @@ import {
   type TabSpec,
   type Workspace,
 } from '../../frame/index.ts'
-import { callMember, hasMember, html } from '../../kit/index.ts'
-import { erpModules } from '../../shell/modules.ts'
+import { callMember, html } from '../../kit/index.ts'
+import { addMembers } from '../../shell/modules.ts'
 import { isCurrentFiscalYearClosed } from '../fiscal/model.ts'
 import type { InventoryTab } from './changes.ts'
 import { drawLots, drawSerials } from './lots.ts'
 import { newYearNote } from './newYear.ts'
 import { drawReplenishment } from './replenishment.ts'
 
-const RECEIPT = { text: 'سند إضافة مخزنية', call: 'openStockReceiptModal' }
-const ISSUE = { text: 'سند صرف مخزني', call: 'openStockIssueModal' }
+const RECEIPT: CallButton = { text: 'سند إضافة مخزنية', call: 'openStockReceiptModal' }
+const ISSUE: CallButton = { text: 'سند صرف مخزني', call: 'openStockIssueModal' }
 
 const TABS: readonly (TabSpec & { key: InventoryTab })[] = [
   {
@@ -92,17 +93,11 @@ const TABS: readonly (TabSpec & { key: InventoryTab })[] = [
   },
 ]
 
-const workspace = (): Workspace => ({
-  area: 'inv-tab-content',
-  switchTab: 'switchInvTab',
-  tabs: TABS.filter(
-    ({ key }) => key !== 'warehouse-movement-report' || hasMember('renderWarehouseMovementReport'),
-  ),
-})
+const WORKSPACE: Workspace = { area: 'inv-tab-content', switchTab: 'switchInvTab', tabs: TABS }
 
 function renderInventory(view: HTMLElement): void {
   const isClosed = isCurrentFiscalYearClosed()
-  drawWorkspace(view, workspace(), 'products', {
+  drawWorkspace(view, WORKSPACE, 'products', {
     title: 'المخازن وإدارة المخزون (Inventory & Multi-Warehouse Management)',
     place: 'دليل الأصناف، المستودعات، سندات الإضافة والصرف المخزني، وسجل حركات المخزون',
     closed: isClosed && 'سندات وحركات المخازن للاطلاع فقط، وتم إيقاف الحركات الإضافية لحماية إقفال السنة.',
@@ -112,12 +107,12 @@ function renderInventory(view: HTMLElement): void {
   })
 }
 
-const MOVEMENTS = [
+const MOVEMENTS: readonly CallButton[] = [
   RECEIPT,
   ISSUE,
   { text: 'التحويل بين المستودعات', call: 'openStockTransferModal', icon: 'transfer' },
-] as const
+]
 
-const switchInvTab = (tab: InventoryTab, params?: object) => openTab(workspace(), tab, params)
+const switchInvTab = (tab: InventoryTab, params?: object) => openTab(WORKSPACE, tab, params)
 
-Object.assign(erpModules, { renderInventory, switchInvTab })
+export const members = addMembers({ renderInventory, switchInvTab })

@@ -7,6 +7,9 @@ export type Side = 'sales' | 'purchases'
 /** The tabs of both workspaces. Their keys are arguments of `switchSalesTab` and `switchPurchTab`. */
 export type TradeTab = 'invoices' | 'returns' | 'customers' | 'suppliers'
 
+/** How the names of `erpModules` members call the sides. */
+export type SideName = 'Sales' | 'Purchase'
+
 export interface TradeSide {
   side: Side
   /** The address of its workspace, after "#/". */
@@ -21,7 +24,13 @@ export interface TradeSide {
   /** Paths below /api/tenant/. */
   paths: { invoices: string; returns: string; parties: string }
   /** The members of `erpModules` for the actions on a return. */
-  returnCalls: Record<'view' | 'print' | 'post' | 'correct' | 'cancel', string>
+  returnCalls: {
+    view: `openView${SideName}ReturnModal`
+    print: `open${SideName}ReturnPrintPreview`
+    post: `post${SideName}Return`
+    correct: `openCorrect${SideName}ReturnModal`
+    cancel: `openCancel${SideName}ReturnModal`
+  }
   keys: Record<'view' | 'create' | 'post' | 'cancel' | 'export' | 'print', PermissionKey>
   /** The kind of change that the accounting screens are notified of. */
   mutation(

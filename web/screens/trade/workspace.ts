@@ -11,7 +11,7 @@ import {
   type Workspace,
 } from '../../frame/index.ts'
 import { askToConfirm, callApi, hasMember, html, showToast, submitWithToast } from '../../kit/index.ts'
-import { erpModules } from '../../shell/modules.ts'
+import { addMembers } from '../../shell/modules.ts'
 import { tabAfterAction } from '../../shell/router.ts'
 import { withRight } from '../../shell/session.ts'
 import { isCurrentFiscalYearClosed } from '../fiscal/model.ts'
@@ -20,7 +20,7 @@ import { loadInvoice } from './documents/invoice.ts'
 import { SIDES, type Side, type TradeTab } from './sides.ts'
 import { unpaidQuestion } from './unpaid.ts'
 
-interface HeadButton extends CallButton {
+type HeadButton = CallButton & {
   /** Hidden while a closed fiscal year is shown. */
   needsOpenYear?: true
 }
@@ -231,7 +231,7 @@ async function postInvoice(side: Side, id: string): Promise<void> {
   await tradeChanged(side, next(), mutation('invoice', 'post'))
 }
 
-Object.assign(erpModules, {
+export const members = addMembers({
   renderSales: (view: HTMLElement) => drawTrade('sales', view),
   renderPurchasing: (view: HTMLElement) => drawTrade('purchases', view),
   switchSalesTab: (tab: TradeTab) => openTab(WORKSPACES.sales, tab),

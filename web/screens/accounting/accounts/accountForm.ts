@@ -17,7 +17,7 @@ import {
   selectOptions,
   showToast,
 } from '../../../kit/index.ts'
-import { erpModules } from '../../../shell/modules.ts'
+import { addMembers } from '../../../shell/modules.ts'
 import { withRight } from '../../../shell/session.ts'
 import { accountingChanged } from '../state.ts'
 import { switchAccTab } from '../workspace.ts'
@@ -159,8 +159,7 @@ function accountFrom({ parent_id, is_posting, ...texts }: AccountFields) {
   return { ...Object.fromEntries(trimmed), parent_id: parent_id || null, is_posting }
 }
 
-Object.assign(
-  erpModules,
+export const members = addMembers(
   withRight('accounting.account.create', { openAddAccountModal }),
   withRight('accounting.account.edit', { openEditAccountModal }),
 )

@@ -16,7 +16,7 @@ import {
   openModal,
   showToast,
 } from '../../../kit/index.ts'
-import { erpModules } from '../../../shell/modules.ts'
+import { addMembers } from '../../../shell/modules.ts'
 import { tabAfterAction } from '../../../shell/router.ts'
 import { withRight } from '../../../shell/session.ts'
 import type { AccountingTab } from '../state.ts'
@@ -91,5 +91,7 @@ export async function toggleAccountActive(id: string, isActive: boolean): Promis
   if (answer.ok) await switchAccTab(next())
 }
 
-Object.assign(erpModules, withRight('accounting.account.delete', { deleteAccount }))
-Object.assign(erpModules, withRight('accounting.account.edit', { toggleAccountActive }))
+export const members = addMembers(
+  withRight('accounting.account.delete', { deleteAccount }),
+  withRight('accounting.account.edit', { toggleAccountActive }),
+)

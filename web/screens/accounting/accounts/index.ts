@@ -1,6 +1,6 @@
 /** The chart of accounts as a tree, and its dialogs. */
 import { moduleData, updateModuleTable } from '../../../frame/index.ts'
-import { erpModules } from '../../../shell/modules.ts'
+import { addMembers, erpModules } from '../../../shell/modules.ts'
 import './accountForm.ts'
 import './deletion.ts'
 import './merging.ts'
@@ -36,7 +36,7 @@ function collapseAllAccountTreeNodes(): Promise<void> {
   return updateModuleTable('accounts')
 }
 
-Object.assign(erpModules, {
+export const members = addMembers({
   getAccountNature,
   getAccountStatement,
   getAccountTypeDisplay,

@@ -2,7 +2,7 @@
 import type { MergePreview } from '../../../../src/ledger/chart/template.ts'
 import { figureCard } from '../../../frame/index.ts'
 import { approvalField, callApi, type Html, html, openForm, showToast } from '../../../kit/index.ts'
-import { erpModules } from '../../../shell/modules.ts'
+import { addMembers } from '../../../shell/modules.ts'
 import { withRight } from '../../../shell/session.ts'
 import { switchAccTab } from '../workspace.ts'
 
@@ -49,8 +49,7 @@ const summary = ({ existingCount, toAddCount }: MergePreview): Html =>
     <p><b>التغطية الشاملة للأنشطة في الدليل الموحد:</b></p>
     <ul>${COVERAGE.map(([group, accounts]) => html`<li><b>${group}:</b> ${accounts}</li>`)}</ul>`
 
-Object.assign(
-  erpModules,
+export const members = addMembers(
   // The dialog begins with a preview of the merged chart.
   withRight('accounting.account.edit', withRight('accounting.account.view', { openMergeAccountsModal })),
 )

@@ -10,7 +10,7 @@ import {
   submitWithToast,
   textareaField,
 } from '../../../kit/index.ts'
-import { erpModules } from '../../../shell/modules.ts'
+import { addMembers } from '../../../shell/modules.ts'
 import { shownTab } from '../../../shell/router.ts'
 import { withRight } from '../../../shell/session.ts'
 import { cancellationDayField, loadProposedDay } from '../../fiscal/cancellationDay.ts'
@@ -93,6 +93,8 @@ export async function handleDeleteDraftJournalEntry(id: string, entryNumber: str
   if (deleted) await switchAccTab(currentTab())
 }
 
-Object.assign(erpModules, withRight('accounting.journal.post', { postJournalEntry }))
-Object.assign(erpModules, withRight('accounting.journal.delete', { handleDeleteDraftJournalEntry }))
-Object.assign(erpModules, withRight('accounting.journal.cancel', { cancelJournalEntry }))
+export const members = addMembers(
+  withRight('accounting.journal.post', { postJournalEntry }),
+  withRight('accounting.journal.delete', { handleDeleteDraftJournalEntry }),
+  withRight('accounting.journal.cancel', { cancelJournalEntry }),
+)

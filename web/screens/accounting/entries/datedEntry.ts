@@ -14,7 +14,7 @@ import {
   selectField,
   showToast,
 } from '../../../kit/index.ts'
-import { erpModules } from '../../../shell/modules.ts'
+import { addMembers } from '../../../shell/modules.ts'
 import { withRight } from '../../../shell/session.ts'
 import { assertFiscalYearModifiable } from '../../fiscal/model.ts'
 import { accountingChanged } from '../state.ts'
@@ -115,8 +115,7 @@ async function send(
   })
 }
 
-Object.assign(
-  erpModules,
+export const members = addMembers(
   withRight('accounting.journal.create', {
     openAddOpeningJournalEntryModal: () => openDatedEntry(OPENING),
     openAddAdjustmentJournalEntryModal: () => openDatedEntry(ADJUSTMENT),

@@ -3,21 +3,19 @@ import type { EntryWithLines, JournalLine } from '../../../../src/ledger/journal
 import { moneyText } from '../../../engines/index.ts'
 import { findDocumentDialog, type Words, wordBadge } from '../../../frame/index.ts'
 import {
-  type ActArgument,
-  act,
-  callMember,
+  type Call,
   callOnClick,
   cancelButton,
-  closeModal,
   type Html,
   hasMember,
   html,
   type IconName,
   icon,
+  leaveOnClick,
   modalHeader,
   openModal,
 } from '../../../kit/index.ts'
-import { erpModules } from '../../../shell/modules.ts'
+import { addMembers } from '../../../shell/modules.ts'
 import { withRight } from '../../../shell/session.ts'
 import { isBalanced, loadEntry } from './entry.ts'
 
@@ -93,10 +91,8 @@ const lineRow = ({ account_code, account_name, debit, credit, memo }: JournalLin
 const amount = (value: number): Html =>
   html`<td class="num ${!(value > 0) && 'text-soft'}">${moneyText(value)}</td>`
 
-interface EntryAction {
+type EntryAction = Call & {
   text: string
-  call: string
-  args: ActArgument[]
   sign?: IconName
   look?: 'btn-primary' | 'btn-quiet text-danger'
 }
@@ -142,9 +138,7 @@ function actionsOf({ id, status, entry_number }: EntryWithLines): EntryAction[] 
   ]
 }
 
-const actionButton = ({ text, sign, call, args, look }: EntryAction): Html =>
-  html`<button type="button" class="btn ${look}" ${act('click', leaveFor, call, args)}>${sign && icon(sign)}${text}</button>`
+const actionButton = ({ text, sign, call, args = [], look }: EntryAction): Html =>
+  html`<button type="button" class="btn ${look}" ${leaveOnClick(call, ...args)}>${sign && icon(sign)}${text}</button>`
 
-const leaveFor = (call: string, args: ActArgument[]): unknown => closeModal() && callMember(call, ...args)
-
-Object.assign(erpModules, withRight('accounting.journal.view', { openViewJournalEntryModal }))
+export const members = addMembers(withRight('accounting.journal.view', { openViewJournalEntryModal }))

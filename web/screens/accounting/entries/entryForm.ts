@@ -2,7 +2,7 @@
 import type { EntryWithLines } from '../../../../src/ledger/journal/queries.ts'
 import { getLocalToday } from '../../../engines/index.ts'
 import { callApi, type Html, html, inputField, openForm, pickFields, showToast } from '../../../kit/index.ts'
-import { erpModules } from '../../../shell/modules.ts'
+import { addMembers } from '../../../shell/modules.ts'
 import { withRight } from '../../../shell/session.ts'
 import { assertFiscalYearModifiable } from '../../fiscal/model.ts'
 import { accountingChanged } from '../state.ts'
@@ -99,8 +99,7 @@ const body = ({ label, hint, entry }: BodyText): Html => html`<div class="entry-
   </div>
   ${LINES_PLACE}`
 
-Object.assign(
-  erpModules,
+export const members = addMembers(
   withRight('accounting.journal.create', { openAddJournalEntryModal }),
   withRight('accounting.journal.edit', { openEditJournalEntryModal }),
 )

@@ -16,7 +16,7 @@ import {
   textareaField,
 } from '../../../kit/index.ts'
 import { missingRight } from '../../../shell/lists.ts'
-import { erpModules } from '../../../shell/modules.ts'
+import { addMembers } from '../../../shell/modules.ts'
 import { withRight } from '../../../shell/session.ts'
 import { accountingChanged } from '../state.ts'
 
@@ -110,4 +110,4 @@ async function warnOfAccruedWages(note: HTMLElement, category: string): Promise<
   note.hidden = false
 }
 
-Object.assign(erpModules, withRight('accounting.journal.create', { openAddExpenseModal }))
+export const members = addMembers(withRight('accounting.journal.create', { openAddExpenseModal }))

@@ -5,7 +5,7 @@ import type { EntryWithLines, JournalLine } from '../../../../src/ledger/journal
 import { formatDateTime, moneyText, openReportPreview } from '../../../engines/index.ts'
 import { amountCell } from '../../../frame/reportParts.ts'
 import { a4Document, type Html, html, signatureRow } from '../../../kit/index.ts'
-import { erpModules } from '../../../shell/modules.ts'
+import { addMembers } from '../../../shell/modules.ts'
 import { session } from '../../../shell/session.ts'
 import { isBalanced, loadEntry } from './entry.ts'
 
@@ -93,4 +93,4 @@ const CSS = `
 .print-signatures > div::after { content: "التوقيع: ..................."; display: block; margin-top: 22px; color: #6b7280; }
 `
 
-Object.assign(erpModules, { printSingleJournalEntry })
+export const members = addMembers({ printSingleJournalEntry })

@@ -1,7 +1,7 @@
 /** The chart of accounts: a tree on screen, a list by code in prints and workbooks. */
 import { type SearchQuery, settingsOf } from '../../../engines/index.ts'
 import { actionButton, badge, defineList, headerButton, moduleData, wordBadge } from '../../../frame/index.ts'
-import { act, callOnClick, type Html, html, icon } from '../../../kit/index.ts'
+import { act, callOnClick, type Html, html, icon, type MemberFor } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
 import { getAccountNature, getAccountStatement, getAccountTypeDisplay } from '../accounts/display.ts'
 import { type AccountTreeNode, buildAccountTree, type ChartAccount } from '../accounts/tree.ts'
@@ -119,5 +119,5 @@ function buttonsOf({ id, code, name_ar }: Entry): Html {
 /** Handles clicks between the buttons, so that they do not reach the row and collapse the account. */
 const ignoreClick = () => {}
 
-const treeButton = (text: string, tooltip: string, call: string): Html =>
+const treeButton = (text: string, tooltip: string, call: MemberFor<[]>): Html =>
   html`<button type="button" class="btn" title="${tooltip}" ${callOnClick(call)}>${text}</button>`

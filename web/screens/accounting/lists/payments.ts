@@ -4,7 +4,7 @@ import { isVoid } from '../../../../core/invoiceStates.ts'
 import type { Voucher } from '../../../../src/trading/vouchers/reading.ts'
 import { moneyText } from '../../../engines/index.ts'
 import { badge, callButton, defineList, type RowAction } from '../../../frame/index.ts'
-import { callOnClick, type Html, hasMember, html } from '../../../kit/index.ts'
+import { callOnClick, type Html, hasMember, html, type MemberFor } from '../../../kit/index.ts'
 import { currentNameText, namesText } from '../../trade/currentName.ts'
 import { mayVoid } from '../../trade/vouchers/kinds.ts'
 
@@ -160,7 +160,7 @@ function documentLink(payment: Voucher): Html | false {
   return link(`فاتورة: ${number}`, `openView${isReceipt(payment) ? 'Sales' : 'Purchase'}InvoiceModal`, id)
 }
 
-function link(text: string, call: string, id: string | null): Html {
+function link(text: string, call: MemberFor<[id: string]>, id: string | null): Html {
   return id && hasMember(call)
     ? html`<button type="button" class="link nowrap" title="عرض تفاصيل المستند المرتبط" ${callOnClick(call, id)}>${text}</button>`
     : html`<small class="text-soft nowrap">${text}</small>`

@@ -20,6 +20,7 @@ import {
   REFRESH_TOOL,
   readPeriod,
   toolButton,
+  triggerGlobalRefresh,
 } from '../../../frame/index.ts'
 import {
   act,
@@ -39,7 +40,7 @@ import {
   showToast,
   statusCard,
 } from '../../../kit/index.ts'
-import { erpModules } from '../../../shell/modules.ts'
+import { addMembers, erpModules } from '../../../shell/modules.ts'
 import { daysOutsideYear, hasDaysToPrint, outsideYearNotice } from '../../fiscal/outsideYear.ts'
 import { accountOption, accountRank } from '../accountSearch.ts'
 import { dateRange } from './dateRange.ts'
@@ -111,7 +112,7 @@ function draw(view: HTMLElement, data: GeneralLedgerResult, state: LedgerState):
             <span class="toolbar-gap"></span>
             ${toolButton({ ...EXPORT_TOOL, tooltip: 'تصدير كشف الأستاذ إلى إكسل' }, act('click', exportGeneralLedgerToExcel))}
             ${toolButton({ ...PRINT_TOOL, tooltip: 'طباعة كشف الحساب' }, act('click', printGeneralLedger))}
-            ${toolButton(REFRESH_TOOL, callOnClick('triggerGlobalRefresh'))}
+            ${toolButton(REFRESH_TOOL, act('click', triggerGlobalRefresh))}
           </div>
           <div class="toolbar">
             ${periodFields('gl', state, ['من تاريخ:', 'إلى تاريخ:'])}
@@ -384,7 +385,7 @@ export function printGeneralLedger(): void {
   })
 }
 
-Object.assign(erpModules, {
+export const members = addMembers({
   renderGeneralLedgerTab,
   openAccountLedger,
   exportGeneralLedgerToExcel,

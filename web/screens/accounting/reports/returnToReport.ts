@@ -1,7 +1,7 @@
 /** Opens the ledger of an account from a line of a statement, and returns to that statement. */
 import type { Period } from '../../../frame/index.ts'
 import { act, callMember, type Html, html } from '../../../kit/index.ts'
-import { erpModules } from '../../../shell/modules.ts'
+import { addMembers, erpModules } from '../../../shell/modules.ts'
 
 type Statement = 'pnl' | 'balance-sheet'
 
@@ -94,4 +94,4 @@ export function returnFromLedgerToReport(): void {
   location.hash = '#/reports'
 }
 
-Object.assign(erpModules, { openAccountLedgerFromReport, returnFromLedgerToReport })
+export const members = addMembers({ openAccountLedgerFromReport, returnFromLedgerToReport })

@@ -20,6 +20,7 @@ import {
   REFRESH_TOOL,
   readPeriod,
   toolButton,
+  triggerGlobalRefresh,
 } from '../../../frame/index.ts'
 import {
   act,
@@ -35,7 +36,7 @@ import {
   renderTable,
   showToast,
 } from '../../../kit/index.ts'
-import { erpModules } from '../../../shell/modules.ts'
+import { addMembers, erpModules } from '../../../shell/modules.ts'
 import { session } from '../../../shell/session.ts'
 import { daysOutsideYear, hasDaysToPrint, outsideYearNotice } from '../../fiscal/outsideYear.ts'
 import { dateRange } from './dateRange.ts'
@@ -146,7 +147,7 @@ function draw(view: HTMLElement, data: TrialBalanceResult): void {
           <div class="toolbar-box">
             ${toolButton(EXPORT_TOOL, act('click', exportTrialBalanceToExcel))}
             ${toolButton(PRINT_TOOL, act('click', printTrialBalance))}
-            ${toolButton(REFRESH_TOOL, callOnClick('triggerGlobalRefresh'))}
+            ${toolButton(REFRESH_TOOL, act('click', triggerGlobalRefresh))}
           </div>
         </form>
         ${hasFigures && html`<div class="table-wrap"></div>`}
@@ -315,4 +316,4 @@ export function printTrialBalance(): void {
   })
 }
 
-Object.assign(erpModules, { renderTrialBalanceTab, exportTrialBalanceToExcel, printTrialBalance })
+export const members = addMembers({ renderTrialBalanceTab, exportTrialBalanceToExcel, printTrialBalance })

@@ -20,7 +20,7 @@ import {
   showToast,
   submitWithButton,
 } from '../../../kit/index.ts'
-import { erpModules } from '../../../shell/modules.ts'
+import { addMembers, erpModules } from '../../../shell/modules.ts'
 import { currentView } from '../../../shell/router.ts'
 import { type EffectiveFiscalYear, session, withRight } from '../../../shell/session.ts'
 import { reloadYear } from '../changes.ts'
@@ -236,8 +236,7 @@ const yearChosen = ({ currentTarget }: ActEvent<'change'>) =>
 const periodChosen = ({ currentTarget }: ActEvent<'change'>) =>
   choosePeriod((currentTarget as HTMLSelectElement).value)
 
-Object.assign(
-  erpModules,
+export const members = addMembers(
   { renderFiscalPeriodSelectionScreen },
   withRight(['accounting.journal.view', 'accounting.account.view'], { promptFiscalPeriodSelection }),
 )

@@ -21,7 +21,7 @@ import {
   statusCard,
   submitWithButton,
 } from '../../../kit/index.ts'
-import { erpModules } from '../../../shell/modules.ts'
+import { addMembers } from '../../../shell/modules.ts'
 import { rangeText } from '../display.ts'
 import { WHOM_TO_ASK } from '../missingYear.ts'
 import { contains, formatArabicDeviceDateLabel, getLocalTodayDate, isUsable } from '../rules.ts'
@@ -254,4 +254,4 @@ function startField(periods: readonly PeriodDraft[], starting?: PeriodDraft): Ht
   })}</div>`
 }
 
-Object.assign(erpModules, { renderFiscalYearSetupScreen })
+export const members = addMembers({ renderFiscalYearSetupScreen })

@@ -20,7 +20,7 @@ import {
   showToast,
   statusCard,
 } from '../../../kit/index.ts'
-import { erpModules } from '../../../shell/modules.ts'
+import { addMembers } from '../../../shell/modules.ts'
 import { withRight } from '../../../shell/session.ts'
 import { runProtected, staffChanged } from '../consent.ts'
 import { timeField } from '../timeField.ts'
@@ -152,8 +152,7 @@ const handleReverseAttendance = (id: string, code: string) =>
     failed: 'فشل عكس سجل الحضور.',
   })
 
-Object.assign(
-  erpModules,
+export const members = addMembers(
   withRight('hr.attendance.view', { openAttendanceAuditModal }),
   withRight('hr.attendance.edit', { openEditAttendanceModal }),
   withRight(['hr.attendance.delete', 'hr.attendance.edit'], { handleReverseAttendance }),

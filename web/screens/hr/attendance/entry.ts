@@ -21,7 +21,7 @@ import {
   selectOptions,
   showToast,
 } from '../../../kit/index.ts'
-import { erpModules } from '../../../shell/modules.ts'
+import { addMembers } from '../../../shell/modules.ts'
 import { withRight } from '../../../shell/session.ts'
 import { staffChanged } from '../consent.ts'
 import { isActive } from '../lists.ts'
@@ -216,7 +216,6 @@ async function openQuickCheckInOutModal(): Promise<void> {
   await staffChanged('attendance')
 }
 
-Object.assign(
-  erpModules,
+export const members = addMembers(
   withRight('hr.attendance.create', { openAttendanceModal, openQuickCheckInOutModal }),
 )

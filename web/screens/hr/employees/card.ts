@@ -18,7 +18,7 @@ import {
   showToast,
   signatureRow,
 } from '../../../kit/index.ts'
-import { erpModules } from '../../../shell/modules.ts'
+import { addMembers } from '../../../shell/modules.ts'
 import { withRight } from '../../../shell/session.ts'
 import { balanceClass, departmentOf, fullNameOf, isActive, jobOf } from '../lists.ts'
 import { employmentText } from './choices.ts'
@@ -176,8 +176,7 @@ h2 { margin: 12px 0 4px; font-size: 12px; }
 .keep-lines { white-space: pre-line; }
 `
 
-Object.assign(
-  erpModules,
+export const members = addMembers(
   withRight('hr.employee.view', { openViewEmployeeModal }),
   withRight('hr.employee.print', { printEmployeeDossier }),
 )

@@ -1,7 +1,6 @@
 /** Dialogs that add, edit, deactivate and delete employees. */
 import { numberOrZero } from '../../../../core/numbers.ts'
 import type { Employee } from '../../../../src/hr/employees/employees.ts'
-import type { Master } from '../../../../src/hr/organisation/lists.ts'
 import { getCurrencyLabelAr, getDecimalPlaces, getLocalToday, moneyText } from '../../../engines/index.ts'
 import { promptManagerPassword } from '../../../frame/index.ts'
 import {
@@ -24,7 +23,7 @@ import {
   suspendDialog,
   textareaField,
 } from '../../../kit/index.ts'
-import { erpModules } from '../../../shell/modules.ts'
+import { addMembers } from '../../../shell/modules.ts'
 import { withRight } from '../../../shell/session.ts'
 import { runProtected, staffChanged } from '../consent.ts'
 import { isActive } from '../lists.ts'
@@ -38,6 +37,7 @@ import {
 } from './choices.ts'
 
 type Entered = Record<string, string | boolean>
+type AddMaster = 'openAddDepartmentModal' | 'openAddPositionModal'
 
 const PATH = 'tenant/employees'
 const section = (title: string, fields: Html): Html =>
@@ -47,8 +47,8 @@ const section = (title: string, fields: Html): Html =>
  * Adds a department or a position from within the form of an employee, and selects it there. The form keeps
  * its input.
  */
-async function addAndSelect(link: Link, call: string): Promise<void> {
-  const added = (await suspendDialog(async () => callMember(call))) as Master | undefined
+async function addAndSelect(link: Link, call: AddMaster): Promise<void> {
+  const added = await suspendDialog(async () => callMember(call))
   const choice = document.querySelector<HTMLSelectElement>(`.modal-content [name=${link}]`)
   if (added && choice)
     choice.add(new Option(`${added.name ?? added.title} (${added.code})`, added.id, true, true))
@@ -77,7 +77,7 @@ function identityFields(code: string, stored?: Employee): Html {
 
 function placementFields(offered: Offered, stored?: Employee): Html {
   const choice = (id: Link, label: string) => selectField({ id, label, options: offered[id] })
-  const adding = (link: Link, text: string, call: string) =>
+  const adding = (link: Link, text: string, call: AddMaster) =>
     !stored &&
     hasMember(call) &&
     html`<button type="button" class="btn btn-sm btn-quiet" ${act('click', addAndSelect, link, call)}>${text}</button>`
@@ -299,8 +299,7 @@ function toggleEmployeeActive(id: string, current: unknown, name: string): Promi
   })
 }
 
-Object.assign(
-  erpModules,
+export const members = addMembers(
   withRight('hr.employee.create', { openAddEmployeeModal }),
   withRight('hr.employee.edit', { openEditEmployeeModal, toggleEmployeeActive }),
   withRight('hr.employee.delete', { deleteEmployee }),

@@ -25,7 +25,7 @@ import {
   showToast,
   textareaField,
 } from '../../../kit/index.ts'
-import { erpModules } from '../../../shell/modules.ts'
+import { addMembers } from '../../../shell/modules.ts'
 import { tabAfterAction } from '../../../shell/router.ts'
 import { withRight } from '../../../shell/session.ts'
 import { type HrTab, runProtected, staffChanged } from '../consent.ts'
@@ -218,8 +218,7 @@ async function handleRunLeaveAccrual(): Promise<void> {
   if (done) await showSaved(done.message, 'تم احتساب استحقاقات الإجازات بنجاح.')
 }
 
-Object.assign(
-  erpModules,
+export const members = addMembers(
   withRight('hr.leave.create', { openLeaveRequestModal }),
   withRight('hr.leave.approve', { handleApproveLeaveRequest, handleRejectLeaveRequest }),
   withRight('hr.leave.delete', { handleReverseLeaveRequest }),

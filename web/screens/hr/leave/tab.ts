@@ -26,7 +26,7 @@ import {
   render,
   renderTable,
 } from '../../../kit/index.ts'
-import { erpModules } from '../../../shell/modules.ts'
+import { addMembers } from '../../../shell/modules.ts'
 import { filterSelect, filters, hrQuery, leaveYear, renderAround, searchBox } from '../filters.ts'
 
 export const SCOPE = {
@@ -271,4 +271,4 @@ function employeeRows([id, rows]: (typeof shown)[number]): Html {
     }`
 }
 
-Object.assign(erpModules, { updateHrLeavesTables })
+export const members = addMembers({ updateHrLeavesTables })

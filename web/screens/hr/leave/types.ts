@@ -23,7 +23,7 @@ import {
   selectOptions,
   showToast,
 } from '../../../kit/index.ts'
-import { erpModules } from '../../../shell/modules.ts'
+import { addMembers } from '../../../shell/modules.ts'
 import { withRight } from '../../../shell/session.ts'
 import { staffChanged } from '../consent.ts'
 import { filters } from '../filters.ts'
@@ -162,8 +162,7 @@ async function removeType(id: string, name: string, code: string): Promise<void>
   await openLeaveTypesModal()
 }
 
-Object.assign(
-  erpModules,
+export const members = addMembers(
   withRight('hr.leave.view', { openLeaveTypesModal }),
   withRight('hr.leave.create', { openAddLeaveTypeModal: addType }),
   withRight('hr.leave.edit', { openEditLeaveTypeModal: editType }),

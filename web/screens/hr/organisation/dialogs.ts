@@ -18,7 +18,7 @@ import {
   showToast,
   textareaField,
 } from '../../../kit/index.ts'
-import { erpModules } from '../../../shell/modules.ts'
+import { addMembers } from '../../../shell/modules.ts'
 import { withRight } from '../../../shell/session.ts'
 import { runProtected, staffChanged } from '../consent.ts'
 import { DEPARTMENT, type MasterKind, POSITION } from './kinds.ts'
@@ -132,7 +132,7 @@ async function edit(kind: MasterKind, id: string): Promise<void> {
   if (saved) await staffChanged(table)
 }
 
-function toggle(kind: MasterKind, id: string, isActive: unknown): Promise<void> {
+function toggle(kind: MasterKind, id: string, isActive: number): Promise<void> {
   const { table, texts } = kind
   const target = isActive === 1 ? 0 : 1
   const act = target ? 'تفعيل' : 'تعطيل'
@@ -164,15 +164,21 @@ async function remove(kind: MasterKind, id: string, name: string): Promise<void>
   await staffChanged(table)
 }
 
-for (const kind of [DEPARTMENT, POSITION])
-  Object.assign(
-    erpModules,
-    withRight(`${kind.permission}.create`, { [kind.calls.add]: () => add(kind) }),
-    withRight(`${kind.permission}.edit`, {
-      [kind.calls.edit]: (id: string) => edit(kind, id),
-      [kind.calls.toggle]: (id: string, isActive: unknown) => toggle(kind, id, isActive),
-    }),
-    withRight(`${kind.permission}.delete`, {
-      [kind.calls.remove]: (id: string, name: string) => remove(kind, id, name),
-    }),
-  )
+export const members = addMembers(
+  withRight('hr.department.create', { openAddDepartmentModal: () => add(DEPARTMENT) }),
+  withRight('hr.department.edit', {
+    openEditDepartmentModal: (id: string) => edit(DEPARTMENT, id),
+    toggleDepartmentStatus: (id: string, isActive: number) => toggle(DEPARTMENT, id, isActive),
+  }),
+  withRight('hr.department.delete', {
+    deleteDepartment: (id: string, name: string) => remove(DEPARTMENT, id, name),
+  }),
+  withRight('hr.position.create', { openAddPositionModal: () => add(POSITION) }),
+  withRight('hr.position.edit', {
+    openEditPositionModal: (id: string) => edit(POSITION, id),
+    togglePositionStatus: (id: string, isActive: number) => toggle(POSITION, id, isActive),
+  }),
+  withRight('hr.position.delete', {
+    deletePosition: (id: string, name: string) => remove(POSITION, id, name),
+  }),
+)

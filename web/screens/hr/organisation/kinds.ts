@@ -1,11 +1,12 @@
 /** Everything in which the dialogs of departments and of positions differ. */
 import type { HrTab } from '../consent.ts'
 
+type Kind = 'Department' | 'Position'
+
 export interface MasterKind {
   table: HrTab & ('departments' | 'positions')
-  /** The members of `erpModules` that open the dialogs. */
-  calls: Record<'add' | 'edit' | 'toggle' | 'remove', string>
-  permission: 'hr.department' | 'hr.position'
+  /** The members of `erpModules` for the actions on a record. */
+  calls: { edit: `openEdit${Kind}Modal`; toggle: `toggle${Kind}Status`; remove: `delete${Kind}` }
   name: 'name' | 'title'
   firstCode: string
   texts: Record<
@@ -40,12 +41,10 @@ export interface MasterKind {
 export const DEPARTMENT: MasterKind = {
   table: 'departments',
   calls: {
-    add: 'openAddDepartmentModal',
     edit: 'openEditDepartmentModal',
     toggle: 'toggleDepartmentStatus',
     remove: 'deleteDepartment',
   },
-  permission: 'hr.department',
   name: 'name',
   firstCode: 'DEP-001',
   texts: {
@@ -81,12 +80,10 @@ export const DEPARTMENT: MasterKind = {
 export const POSITION: MasterKind = {
   table: 'positions',
   calls: {
-    add: 'openAddPositionModal',
     edit: 'openEditPositionModal',
     toggle: 'togglePositionStatus',
     remove: 'deletePosition',
   },
-  permission: 'hr.position',
   name: 'title',
   firstCode: 'POS-001',
   texts: {

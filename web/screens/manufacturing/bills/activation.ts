@@ -2,7 +2,7 @@
 import type { toggleBomActive } from '../../../../src/manufacturing/bills/maintenance.ts'
 import { promptBomAdminPassword } from '../../../frame/index.ts'
 import { callApi, runUnlessBusy, showToast } from '../../../kit/index.ts'
-import { erpModules } from '../../../shell/modules.ts'
+import { addMembers } from '../../../shell/modules.ts'
 import { tabAfterAction } from '../../../shell/router.ts'
 import { withRight } from '../../../shell/session.ts'
 import { type ManufacturingTab, manufacturingChanged } from '../changes.ts'
@@ -33,4 +33,4 @@ const handleToggleBomActive = (id: string): Promise<void> =>
     await manufacturingChanged(next())
   })
 
-Object.assign(erpModules, withRight('manufacturing.bom.edit', { handleToggleBomActive }))
+export const members = addMembers(withRight('manufacturing.bom.edit', { handleToggleBomActive }))

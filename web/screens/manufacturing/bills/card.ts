@@ -16,7 +16,7 @@ import {
   signatureRow,
   summaryCards,
 } from '../../../kit/index.ts'
-import { erpModules } from '../../../shell/modules.ts'
+import { addMembers } from '../../../shell/modules.ts'
 import { session } from '../../../shell/session.ts'
 import { formatProductUnit } from '../../stock/units.ts'
 import { lineFigures } from './estimate.ts'
@@ -157,4 +157,4 @@ h2 { margin: 14px 0 6px; font-size: 12px; }
 .notes p { margin: 2px 0; white-space: pre-line; }
 `
 
-Object.assign(erpModules, { printBomDetails })
+export const members = addMembers({ printBomDetails })

@@ -23,7 +23,7 @@ import {
   renderTable,
   showToast,
 } from '../../../kit/index.ts'
-import { erpModules } from '../../../shell/modules.ts'
+import { addMembers } from '../../../shell/modules.ts'
 import { canUserPrintBomDetails, canUserPrintBomList } from './printRights.ts'
 import { batchSize, type ListedBom, stateBadge, stateText, versionOf } from './wording.ts'
 
@@ -206,7 +206,7 @@ const PRINTED: ListReport<ListedBom>['columns'] = [
   { key: 'status', label: 'الحالة', align: 'center', getValue: stateText },
 ]
 
-Object.assign(erpModules, {
+export const members = addMembers({
   filterBomsTable,
   printBOMList,
   canUserPrintBomList,

@@ -28,7 +28,7 @@ import {
   textareaField,
 } from '../../../kit/index.ts'
 import { noMatchText } from '../../../shell/lists.ts'
-import { erpModules } from '../../../shell/modules.ts'
+import { addMembers } from '../../../shell/modules.ts'
 import { withRight } from '../../../shell/session.ts'
 import { isInUse } from '../../stock/inUse.ts'
 import { productOption } from '../../stock/productOption.ts'
@@ -271,8 +271,7 @@ function showSaved({ costSync }: WrittenBom, wasStored: boolean): void {
   if (warning) setTimeout(() => showToast(`تنبيه تكاليف: ${warning}`, 'warning'), 1500)
 }
 
-Object.assign(
-  erpModules,
+export const members = addMembers(
   withRight('manufacturing.bom.create', { openAddBomModal }),
   withRight('manufacturing.bom.edit', { openEditBomModal }),
 )

@@ -19,7 +19,7 @@ import {
   openModal,
   showToast,
 } from '../../../kit/index.ts'
-import { erpModules } from '../../../shell/modules.ts'
+import { addMembers } from '../../../shell/modules.ts'
 import { withRight } from '../../../shell/session.ts'
 import { formatProductUnit } from '../../stock/units.ts'
 import { lineFigures } from './estimate.ts'
@@ -106,4 +106,4 @@ const costs = (bom: BomView): Html =>
     ${figureCard('إجمالي تكلفة الدفعة', moneyText(bom.totalEstimatedCost))}
   </div>`
 
-Object.assign(erpModules, withRight('manufacturing.bom.view', { openViewBomModal }))
+export const members = addMembers(withRight('manufacturing.bom.view', { openViewBomModal }))

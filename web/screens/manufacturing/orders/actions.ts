@@ -16,7 +16,7 @@ import {
   showToast,
   submitWithToast,
 } from '../../../kit/index.ts'
-import { erpModules } from '../../../shell/modules.ts'
+import { addMembers } from '../../../shell/modules.ts'
 import { tabAfterAction } from '../../../shell/router.ts'
 import { withRight } from '../../../shell/session.ts'
 import { cancellationDayField, loadProposedDay } from '../../fiscal/cancellationDay.ts'
@@ -168,8 +168,7 @@ async function openCloseProductionOrderModal(id: string): Promise<void> {
   if (closed) await orderMoved()
 }
 
-Object.assign(
-  erpModules,
+export const members = addMembers(
   withRight('manufacturing.order.post', { openReverseReceiptModal, openCloseProductionOrderModal }),
   withRight('manufacturing.order.approve', { handleReleaseProductionOrder }),
   withRight('manufacturing.order.cancel', { handleCancelProductionOrder }),

@@ -24,7 +24,7 @@ import {
   showToast,
   textareaField,
 } from '../../../kit/index.ts'
-import { erpModules } from '../../../shell/modules.ts'
+import { addMembers } from '../../../shell/modules.ts'
 import { withRight } from '../../../shell/session.ts'
 import { assertFiscalYearModifiable } from '../../fiscal/model.ts'
 import { inUse } from '../../stock/inUse.ts'
@@ -182,4 +182,4 @@ function hasInput(form: HTMLFormElement): boolean {
   return Boolean(bom_id || notes.trim() || end_date) || !['', DEFAULT_QUANTITY].includes(target_quantity)
 }
 
-Object.assign(erpModules, withRight('manufacturing.order.create', { openCreateProductionOrderModal }))
+export const members = addMembers(withRight('manufacturing.order.create', { openCreateProductionOrderModal }))

@@ -16,11 +16,12 @@ import {
   html,
   icon,
   latest,
+  type MemberFor,
   modalHeader,
   notice,
   openModal,
 } from '../../../kit/index.ts'
-import { erpModules } from '../../../shell/modules.ts'
+import { addMembers } from '../../../shell/modules.ts'
 import { withRight } from '../../../shell/session.ts'
 import { formatProductUnit } from '../../stock/units.ts'
 import { costCard } from './costCard.ts'
@@ -174,7 +175,9 @@ function allocations({ costAllocations: lines }: Order): Html {
     </table></div>`
 }
 
-const MEMBERS: Record<Step, string> = {
+type OrderMember = MemberFor<[orderId: string]>
+
+const MEMBERS: Record<Step, OrderMember> = {
   release: 'handleReleaseProductionOrder',
   issue: 'openIssueMaterialsModal',
   receive: 'openReceiveFinishedGoodsModal',
@@ -200,7 +203,7 @@ function actions(order: Order, hasMaterials: boolean): Html {
     step === 'cancel'
       ? html`<button type="button" class="btn btn-danger" ${callOnClick(MEMBERS.cancel, id)}>${labels.cancel}</button>`
       : html`<button type="button" class="btn ${i === 0 && 'btn-primary'}" ${act('click', closeAndCall, MEMBERS[step], id)}>${labels[step]}</button>`
-  const secondaryButton = (member: string, label: string) =>
+  const secondaryButton = (member: OrderMember, label: string) =>
     hasMember(member) &&
     html`<button type="button" class="btn" ${act('click', closeAndCall, member, id)}>${label}</button>`
   return html`${status === 'PARTIALLY_COMPLETED' && secondaryButton('openCloseProductionOrderModal', 'إقفال الأمر')}${
@@ -211,9 +214,9 @@ function actions(order: Order, hasMaterials: boolean): Html {
   }${steps.map(button).reverse()}`
 }
 
-function closeAndCall(member: string, id: string): unknown {
+function closeAndCall(member: OrderMember, id: string): unknown {
   closeModal(true)
   return callMember(member, id)
 }
 
-Object.assign(erpModules, withRight('manufacturing.order.view', { openProductionOrderDetailsModal }))
+export const members = addMembers(withRight('manufacturing.order.view', { openProductionOrderDetailsModal }))

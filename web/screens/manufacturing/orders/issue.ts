@@ -15,7 +15,7 @@ import {
   render,
   showToast,
 } from '../../../kit/index.ts'
-import { erpModules } from '../../../shell/modules.ts'
+import { addMembers } from '../../../shell/modules.ts'
 import { withRight } from '../../../shell/session.ts'
 import { assertFiscalYearModifiable } from '../../fiscal/model.ts'
 import { formatProductUnit } from '../../stock/units.ts'
@@ -178,7 +178,6 @@ function drawLine(line: Line, index: number): Html {
   </tr>`
 }
 
-Object.assign(
-  erpModules,
+export const members = addMembers(
   withRight('manufacturing.consumption.create', { openIssueMaterialsModal, openReturnMaterialsModal }),
 )

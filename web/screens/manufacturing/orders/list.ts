@@ -138,7 +138,7 @@ function progressCell({ produced, remaining, percentage }: Listed): Html {
 }
 
 function actionFor(step: Step, { id, status, hasMaterials }: Listed, isNext: boolean): RowAction {
-  const action = { args: [id], tone: isNext ? ('primary' as const) : undefined }
+  const action = { args: [id], tone: isNext ? 'primary' : undefined } satisfies Partial<RowAction>
   switch (step) {
     case 'release':
       return {

@@ -15,7 +15,7 @@ import {
   showToast,
   textareaField,
 } from '../../../kit/index.ts'
-import { erpModules } from '../../../shell/modules.ts'
+import { addMembers } from '../../../shell/modules.ts'
 import { withRight } from '../../../shell/session.ts'
 import { assertFiscalYearModifiable } from '../../fiscal/model.ts'
 import { formatProductUnit } from '../../stock/units.ts'
@@ -119,4 +119,4 @@ async function receive(order: ProductionOrderDetails, maxQuantity: number): Prom
   await orderMoved()
 }
 
-Object.assign(erpModules, withRight('manufacturing.order.post', { openReceiveFinishedGoodsModal }))
+export const members = addMembers(withRight('manufacturing.order.post', { openReceiveFinishedGoodsModal }))

@@ -16,7 +16,7 @@ import {
   statusCard,
   tieRequestsTo,
 } from '../../../kit/index.ts'
-import { erpModules } from '../../../shell/modules.ts'
+import { addMembers } from '../../../shell/modules.ts'
 import { daysOutsideYear, outsideYearNotice } from '../../fiscal/outsideYear.ts'
 import { renderReportTable, renderSummaryKpis } from './drawing.ts'
 import { drawLists, filterBar, placeProductPicker, readProductChoice, shownYear } from './filters.ts'
@@ -203,4 +203,4 @@ const manufacturingReportsModule = {
 }
 
 globalThis.manufacturingReportsModule = manufacturingReportsModule
-Object.assign(erpModules, { renderManufacturingReports })
+export const members = addMembers({ renderManufacturingReports })

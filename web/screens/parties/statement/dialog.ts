@@ -24,7 +24,7 @@ import {
   statusCard,
 } from '../../../kit/index.ts'
 import { yearTitle } from '../../../shell/fiscalYear.ts'
-import { erpModules } from '../../../shell/modules.ts'
+import { addMembers, erpModules } from '../../../shell/modules.ts'
 import { currentScreen } from '../../../shell/routes.ts'
 import { withRight } from '../../../shell/session.ts'
 import { daysOutsideYear, outsideYearNotice } from '../../fiscal/outsideYear.ts'
@@ -194,8 +194,7 @@ async function openGeneralLedgerForAccount(accountId: string): Promise<void> {
   else location.hash = '#/accounting'
 }
 
-Object.assign(
-  erpModules,
+export const members = addMembers(
   withRight(['accounting.report.view', 'accounting.account.view'], {
     openPartnerAccountActivityModal,
     filterPartnerAccountActivity,

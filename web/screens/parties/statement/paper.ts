@@ -15,7 +15,7 @@ import {
   signatureRow,
 } from '../../../kit/index.ts'
 import { yearTitle } from '../../../shell/fiscalYear.ts'
-import { erpModules } from '../../../shell/modules.ts'
+import { addMembers, erpModules } from '../../../shell/modules.ts'
 import { session } from '../../../shell/session.ts'
 import { daysOutsideYear, outsideYearWarning } from '../../fiscal/outsideYear.ts'
 import { describeBalance, memoOf, notCarriedOverWarning, PARTNERS, type Statement } from './account.ts'
@@ -123,4 +123,4 @@ const CSS = `
 .quiet { color: #6b7280; }
 `
 
-Object.assign(erpModules, { buildPrintablePartnerActivityHtml, printPartnerAccountActivity })
+export const members = addMembers({ buildPrintablePartnerActivityHtml, printPartnerAccountActivity })

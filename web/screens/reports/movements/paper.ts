@@ -14,7 +14,7 @@ import {
   signatureRow,
   summaryCards,
 } from '../../../kit/index.ts'
-import { erpModules } from '../../../shell/modules.ts'
+import { addMembers, erpModules } from '../../../shell/modules.ts'
 import { session } from '../../../shell/session.ts'
 import { hasDaysToPrint, outsideYearSuffix } from '../../fiscal/outsideYear.ts'
 import { type Movement, type MovementReport, movementCells, TITLE } from './report.ts'
@@ -127,4 +127,4 @@ const CSS = `
 .reconciliation .amounts { display: flex; gap: 14px; white-space: nowrap; }
 `
 
-Object.assign(erpModules, { printWarehouseMovementReport })
+export const members = addMembers({ printWarehouseMovementReport })

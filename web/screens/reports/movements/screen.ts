@@ -41,7 +41,7 @@ import {
   runForLoad,
   selectOptions,
 } from '../../../kit/index.ts'
-import { erpModules } from '../../../shell/modules.ts'
+import { addMembers, erpModules } from '../../../shell/modules.ts'
 import { hasPermission } from '../../../shell/session.ts'
 import { daysOutsideYear, outsideYearNotice } from '../../fiscal/outsideYear.ts'
 import { productOption } from '../../stock/productOption.ts'
@@ -271,4 +271,4 @@ function movementRow(move: Movement): Html {
     }</td></tr>`
 }
 
-Object.assign(erpModules, { renderWarehouseMovementReport })
+export const members = addMembers({ renderWarehouseMovementReport })

@@ -18,7 +18,7 @@ import {
   openModal,
   showToast,
 } from '../../../kit/index.ts'
-import { erpModules } from '../../../shell/modules.ts'
+import { addMembers, erpModules } from '../../../shell/modules.ts'
 import { lineOf } from './balance.ts'
 
 type StatementTab = 'pnl' | 'balance-sheet'
@@ -68,4 +68,4 @@ export function openPendingLine(tab: StatementTab): void {
   if (line) openLineItemDrilldownModal(tab, line.itemKey, line.itemLabel)
 }
 
-Object.assign(erpModules, { openLineItemDrilldownModal })
+export const members = addMembers({ openLineItemDrilldownModal })

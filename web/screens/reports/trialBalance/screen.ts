@@ -33,7 +33,7 @@ import {
   selectOptions,
   statusCard,
 } from '../../../kit/index.ts'
-import { erpModules } from '../../../shell/modules.ts'
+import { addMembers, erpModules } from '../../../shell/modules.ts'
 import { rangeText } from '../../fiscal/display.ts'
 import { auditPanel, balanceBanner } from './audit.ts'
 import { exportTrialBalanceReport, printTrialBalanceReport } from './output.ts'
@@ -236,4 +236,4 @@ function accountRow(row: TrialBalanceRow, report: TrialBalanceStatement): Html {
   </tr>`
 }
 
-Object.assign(erpModules, { renderTrialBalanceReport })
+export const members = addMembers({ renderTrialBalanceReport })

@@ -17,7 +17,7 @@ import {
   selectOptions,
   statusCard,
 } from '../../../kit/index.ts'
-import { erpModules } from '../../../shell/modules.ts'
+import { addMembers } from '../../../shell/modules.ts'
 import { handleHashChange } from '../../../shell/router.ts'
 import { ALL_COLUMNS, cellOf, columnWidths } from './columns.ts'
 import { showCount, showProgress } from './count.ts'
@@ -179,7 +179,7 @@ const NOTHING_FOUND = html`<tr><td class="table-empty" colspan="${ALL_COLUMNS.le
   text: 'جرّب تغيير كلمات البحث أو إعادة ضبط الفلاتر',
 })}</td></tr>`
 
-Object.assign(erpModules, {
+export const members = addMembers({
   renderAuditLogsView,
   showAuditDetailsModal,
   exportAuditLogsToCsv,

@@ -14,6 +14,7 @@ export function companyChanged(changes: Partial<Company>): void {
 
 /** The tabs depend on the company's country. Skipped if the user has left the screen or is typing. */
 export async function redrawSettings(): Promise<void> {
-  if (currentScreen()?.route === 'settings/company' && !hasUnsavedInput())
-    await callMember('renderCompanySettingsView', currentView(), shownTab())
+  const view = currentView()
+  if (view && currentScreen()?.route === 'settings/company' && !hasUnsavedInput())
+    await callMember('renderCompanySettingsView', view, shownTab())
 }

@@ -1,7 +1,7 @@
 /** The tabs of the company settings. */
 import { isEgyptCompany, openTab, tabArea, type Workspace } from '../../../frame/index.ts'
 import { callMember, hasMember, html, render } from '../../../kit/index.ts'
-import { erpModules } from '../../../shell/modules.ts'
+import { addMembers } from '../../../shell/modules.ts'
 import { drawProfile } from './profile.ts'
 import { drawRegional } from './regional.ts'
 
@@ -33,4 +33,4 @@ async function renderCompanySettingsView(view: HTMLElement, tab = 'profile'): Pr
   await switchSettingsTab(tabs.some(({ key }) => key === tab) ? tab : 'profile')
 }
 
-Object.assign(erpModules, { renderCompanySettingsView, switchSettingsTab })
+export const members = addMembers({ renderCompanySettingsView, switchSettingsTab })

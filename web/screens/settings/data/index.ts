@@ -1,7 +1,7 @@
 /** The screen of the company's database: its state, backups, restore and location. */
 
 import { render } from '../../../kit/index.ts'
-import { erpModules } from '../../../shell/modules.ts'
+import { addMembers } from '../../../shell/modules.ts'
 import { backupPane, handleCreateLocalBackup } from './backup.ts'
 import * as dataLocation from './location.ts'
 import { copyDbPathToClipboard, openFolderInExplorer } from './paths.ts'
@@ -47,4 +47,4 @@ const published = {
 }
 
 Object.assign(globalThis, published)
-Object.assign(erpModules, published, dataLocation, { renderDangerZone, executeSafeReset })
+export const members = addMembers(published, dataLocation, { renderDangerZone, executeSafeReset })

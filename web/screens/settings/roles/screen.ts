@@ -18,7 +18,7 @@ import {
   showToast,
   textareaField,
 } from '../../../kit/index.ts'
-import { erpModules } from '../../../shell/modules.ts'
+import { addMembers } from '../../../shell/modules.ts'
 import { ROLE_MATRIX_ACTIONS, ROLE_MATRIX_MODULES } from '../../../shell/permissionBoxes.ts'
 import { confirmLeaving } from '../../../shell/typedInput.ts'
 import { drawLoaded } from '../loading.ts'
@@ -155,4 +155,4 @@ async function openCreateRoleModal(): Promise<void> {
   shown.querySelector('.role-entry[aria-current]')?.scrollIntoView({ block: 'nearest' })
 }
 
-Object.assign(erpModules, { renderRolesPermissionsView, openCreateRoleModal })
+export const members = addMembers({ renderRolesPermissionsView, openCreateRoleModal })

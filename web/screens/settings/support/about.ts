@@ -12,7 +12,7 @@ import {
   loadingCard,
   render,
 } from '../../../kit/index.ts'
-import { erpModules } from '../../../shell/modules.ts'
+import { addMembers } from '../../../shell/modules.ts'
 import { currentView } from '../../../shell/router.ts'
 import { leadsToScreen } from '../../../shell/routes.ts'
 import { formatSupportPhone, mailLink, phoneLink, webLink } from './contact.ts'
@@ -103,4 +103,4 @@ const tile = (sign: IconName, title: string, text: Html, note?: Html | false): H
 
 const redraw = () => renderAboutAndUpdates(currentView() as HTMLElement)
 
-Object.assign(erpModules, { renderAboutAndUpdates })
+export const members = addMembers({ renderAboutAndUpdates })

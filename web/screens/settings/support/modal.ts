@@ -18,7 +18,7 @@ import {
   render,
   showToast,
 } from '../../../kit/index.ts'
-import { erpModules } from '../../../shell/modules.ts'
+import { addMembers, erpModules } from '../../../shell/modules.ts'
 import { isAdmin } from '../../../shell/session.ts'
 import { formatSupportPhone, mailLink, phoneLink } from './contact.ts'
 import { type Contact, type Diagnostics, generateDiagnosticReport, systemFacts } from './report.ts'
@@ -105,7 +105,7 @@ async function copyDiagnosticsToClipboard(): Promise<void> {
 const BUTTONS = html`<footer class="modal-footer">${cancelButton('إغلاق النافذة')}
   <button type="button" class="btn btn-primary" ${act('click', copyDiagnosticsToClipboard)}>${icon('copy')}نسخ تقرير التشخيص للحافظة</button></footer>`
 
-Object.assign(erpModules, {
+export const members = addMembers({
   openTechnicalSupportModal,
   generateDiagnosticReport,
   copyDiagnosticsToClipboard,

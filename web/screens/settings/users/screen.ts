@@ -5,7 +5,7 @@ import type { CompanyUser } from '../../../../src/company/users.ts'
 import { formatDateTime } from '../../../engines/index.ts'
 import { badge } from '../../../frame/index.ts'
 import { act, callApi, type Html, html, icon, showToast } from '../../../kit/index.ts'
-import { erpModules } from '../../../shell/modules.ts'
+import { addMembers } from '../../../shell/modules.ts'
 import { drawLoaded } from '../loading.ts'
 import { openEditDialog, openInviteDialog, signInName } from './dialogs.ts'
 
@@ -65,4 +65,4 @@ async function openEditUserModal(id: string): Promise<void> {
   if (user && (await openEditDialog(user, roles))) await renderUsersManagementView(shown)
 }
 
-Object.assign(erpModules, { renderUsersManagementView, openInviteUserModal, openEditUserModal })
+export const members = addMembers({ renderUsersManagementView, openInviteUserModal, openEditUserModal })

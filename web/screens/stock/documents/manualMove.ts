@@ -32,7 +32,7 @@ import {
   showToast,
   suspendDialog,
 } from '../../../kit/index.ts'
-import { erpModules } from '../../../shell/modules.ts'
+import { addMembers } from '../../../shell/modules.ts'
 import { withRight } from '../../../shell/session.ts'
 import { stockChanged } from '../changes.ts'
 import { inUse } from '../inUse.ts'
@@ -233,4 +233,4 @@ async function openStockMoveModal(): Promise<void> {
   await stockChanged('moves')
 }
 
-Object.assign(erpModules, withRight('inventory.transfer.create', { openStockMoveModal }))
+export const members = addMembers(withRight('inventory.transfer.create', { openStockMoveModal }))

@@ -18,7 +18,7 @@ import {
   openModal,
   showToast,
 } from '../../../kit/index.ts'
-import { erpModules } from '../../../shell/modules.ts'
+import { addMembers } from '../../../shell/modules.ts'
 import { withRight } from '../../../shell/session.ts'
 
 type Move = NonNullable<ReturnType<typeof getStockMove>>
@@ -127,7 +127,6 @@ function figures(move: Move, isIn: boolean): Html {
   </div>`
 }
 
-Object.assign(
-  erpModules,
+export const members = addMembers(
   withRight(['inventory.transfer.view', 'inventory.movement.view'], { openStockMovementDetailsModal }),
 )

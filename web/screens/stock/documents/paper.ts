@@ -13,7 +13,7 @@ import {
   printedHeading,
   signatureRow,
 } from '../../../kit/index.ts'
-import { erpModules } from '../../../shell/modules.ts'
+import { addMembers } from '../../../shell/modules.ts'
 import { session } from '../../../shell/session.ts'
 import { stateText } from '../wording.ts'
 import { documentLines } from './lines.ts'
@@ -77,4 +77,4 @@ const CSS = `
 .statement { margin-top: 12px; padding: 8px 10px; border: 1px solid #d1d5db; border-radius: 6px; break-inside: avoid; }
 `
 
-Object.assign(erpModules, { printWarehouseDocument })
+export const members = addMembers({ printWarehouseDocument })

@@ -27,7 +27,7 @@ import {
   selectOptions,
   showToast,
 } from '../../../kit/index.ts'
-import { erpModules } from '../../../shell/modules.ts'
+import { addMembers } from '../../../shell/modules.ts'
 import { withRight } from '../../../shell/session.ts'
 import { assertFiscalYearModifiable } from '../../fiscal/model.ts'
 import { stockChanged } from '../changes.ts'
@@ -284,4 +284,4 @@ function followWarehouses(form: HTMLFormElement, lines: TransferLines): void {
   void loadHeld()
 }
 
-Object.assign(erpModules, withRight('inventory.transfer.create', { openStockTransferModal }))
+export const members = addMembers(withRight('inventory.transfer.create', { openStockTransferModal }))

@@ -14,13 +14,14 @@ import {
   html,
   icon,
   latest,
+  type MemberFor,
   modalHeader,
   openModal,
   reasonDialog,
   showToast,
   submitWithToast,
 } from '../../../kit/index.ts'
-import { erpModules } from '../../../shell/modules.ts'
+import { addMembers } from '../../../shell/modules.ts'
 import { tabAfterAction } from '../../../shell/router.ts'
 import { withRight } from '../../../shell/session.ts'
 import { chosenDay, goodsCancellationDayField, loadProposedDay } from '../../fiscal/cancellationDay.ts'
@@ -94,7 +95,7 @@ function linesTable(document: WarehouseDocument): Html {
 }
 
 function actionsOf({ id, status, reversal_document_id }: WarehouseDocument): Html {
-  const button = (text: string, call: string, look = 'btn-primary') =>
+  const button = (text: string, call: MemberFor<[id: string]>, look = 'btn-primary') =>
     hasMember(call) &&
     html`<button type="button" class="btn ${look}" ${callOnClick(call, id)}>${text}</button>`
   return html`<button type="button" class="btn" ${callOnClick('printWarehouseDocument', id)}>${icon('print')}طباعة السند (PDF)</button>
@@ -173,8 +174,7 @@ async function handleReverseWarehouseDoc(id: string): Promise<void> {
   if (reversed) await stockChanged('documents')
 }
 
-Object.assign(
-  erpModules,
+export const members = addMembers(
   withRight(['inventory.warehouse.view', 'inventory.receipt.view'], { openViewWarehouseDocModal }),
   withRight('inventory.receipt.approve', { handleApproveWarehouseDoc }),
   withRight('inventory.receipt.post', { handlePostWarehouseDoc }),

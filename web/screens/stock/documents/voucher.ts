@@ -28,7 +28,7 @@ import {
   suggestAmount,
   typedNumber,
 } from '../../../kit/index.ts'
-import { erpModules } from '../../../shell/modules.ts'
+import { addMembers } from '../../../shell/modules.ts'
 import { withRight } from '../../../shell/session.ts'
 import { assertFiscalYearModifiable } from '../../fiscal/model.ts'
 import { stockChanged } from '../changes.ts'
@@ -408,8 +408,7 @@ async function openVoucher(texts: Texts, warehouseId = '', productId?: string): 
   await stockChanged('documents')
 }
 
-Object.assign(
-  erpModules,
+export const members = addMembers(
   withRight('inventory.receipt.create', {
     openStockReceiptModal: (warehouseId?: string, productId?: string) =>
       openVoucher(RECEIPT, warehouseId, productId),

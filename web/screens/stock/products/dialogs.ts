@@ -22,7 +22,7 @@ import {
   showToast,
   suspendDialog,
 } from '../../../kit/index.ts'
-import { erpModules } from '../../../shell/modules.ts'
+import { addMembers } from '../../../shell/modules.ts'
 import { withRight } from '../../../shell/session.ts'
 import { assertFiscalYearModifiable } from '../../fiscal/model.ts'
 import { stockChanged } from '../changes.ts'
@@ -258,8 +258,7 @@ async function toggleProductActive(id: string, isActive: boolean): Promise<void>
   await stockChanged('products')
 }
 
-Object.assign(
-  erpModules,
+export const members = addMembers(
   withRight('inventory.product.create', { openAddProductModal }),
   withRight('inventory.product.edit', { openEditProductModal, toggleProductActive }),
   withRight('inventory.product.delete', { deleteProduct }),

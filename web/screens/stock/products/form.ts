@@ -18,7 +18,7 @@ import {
   selectOptions,
   typedNumber,
 } from '../../../kit/index.ts'
-import { erpModules } from '../../../shell/modules.ts'
+import { addMembers } from '../../../shell/modules.ts'
 import { unitKey } from '../units.ts'
 import { isWholePack, type PackSource, packPrices, wasTyped } from './packs.ts'
 
@@ -192,4 +192,8 @@ function toggleSelectAllWarehouses(itemClass: string, select: boolean): void {
   for (const box of boxesOf(itemClass)) box.checked = select
 }
 
-Object.assign(erpModules, { calcProductPackPrices, filterWarehouseCheckboxes, toggleSelectAllWarehouses })
+export const members = addMembers({
+  calcProductPackPrices,
+  filterWarehouseCheckboxes,
+  toggleSelectAllWarehouses,
+})

@@ -32,7 +32,7 @@ import {
   showToast,
   summaryCards,
 } from '../../../kit/index.ts'
-import { erpModules } from '../../../shell/modules.ts'
+import { addMembers } from '../../../shell/modules.ts'
 import { session, withRight } from '../../../shell/session.ts'
 import {
   daysOutsideYear,
@@ -311,8 +311,7 @@ function ledgerPaper(ledger: ShownLedger): string {
 
 const CSS = `@page { margin: 12mm 10mm 15mm; @bottom-right { content: "VUVIDAZUR AZE — كشف حركة صنف معتمد"; font-size: 9pt; } @bottom-left { font-size: 9pt; } }`
 
-Object.assign(
-  erpModules,
+export const members = addMembers(
   { printProductLedger },
   withRight('inventory.product.view', { openProductLedgerModal }),
 )

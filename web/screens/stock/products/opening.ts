@@ -14,7 +14,7 @@ import {
   notice,
   openForm,
 } from '../../../kit/index.ts'
-import { erpModules } from '../../../shell/modules.ts'
+import { addMembers } from '../../../shell/modules.ts'
 import { withRight } from '../../../shell/session.ts'
 import { assertFiscalYearModifiable } from '../../fiscal/model.ts'
 import { stockChanged } from '../changes.ts'
@@ -89,8 +89,7 @@ const goodsRow = (
     <td>${lineInput({ name: `cost-${i}`, label: 'تكلفة الوحدة', type: 'amount', least: 0, value: unit_cost })}</td>
   </tr>`
 
-Object.assign(
-  erpModules,
+export const members = addMembers(
   withRight('inventory.product.edit', {
     correctOpeningOfProduct: (id: string) => correctOpening('products', id),
   }),

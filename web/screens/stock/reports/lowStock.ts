@@ -5,22 +5,21 @@ import { badge, numberText, textWithNote } from '../../../frame/index.ts'
 import {
   act,
   callApi,
-  callMember,
   callOnClick,
   cancelButton,
-  closeModal,
   failureCard,
   type Html,
   hasMember,
   html,
   icon,
+  leaveOnClick,
   loadingCard,
   modalHeader,
   openModal,
   render,
   statusCard,
 } from '../../../kit/index.ts'
-import { erpModules } from '../../../shell/modules.ts'
+import { addMembers } from '../../../shell/modules.ts'
 import { formatProductUnit } from '../units.ts'
 
 const TITLE = 'تقرير نواقص المخزون وتنبيهات إعادة الطلب'
@@ -37,8 +36,8 @@ async function openLowStockReportModal(): Promise<void> {
     })}
       <div class="modal-body" id="low-stock">${loadingCard('جاري تحميل تقرير نواقص المخزون وحد إعادة الطلب...')}</div>
       <footer class="modal-footer">${cancelButton('إغلاق')}
-        ${hasMember('openStockTransferModal') && html`<button type="button" class="btn" ${act('click', closeAndOpen, 'openStockTransferModal')}>${icon('transfer')}تحويل مخزني</button>`}
-        ${hasMember('openStockReceiptModal') && html`<button type="button" class="btn btn-primary" ${act('click', closeAndOpen, 'openStockReceiptModal')}>${icon('plus')}سند إضافة مخزنية</button>`}
+        ${hasMember('openStockTransferModal') && html`<button type="button" class="btn" ${leaveOnClick('openStockTransferModal')}>${icon('transfer')}تحويل مخزني</button>`}
+        ${hasMember('openStockReceiptModal') && html`<button type="button" class="btn btn-primary" ${leaveOnClick('openStockReceiptModal')}>${icon('plus')}سند إضافة مخزنية</button>`}
       </footer>`,
     'modal-xl',
   )
@@ -48,10 +47,6 @@ async function openLowStockReportModal(): Promise<void> {
   if (!answer.ok) return render(place, failureCard(answer, callOnClick('openLowStockReportModal')))
   listed = answer.data
   render(place, listed.length > 0 ? table(listed) : NOTHING_LOW)
-}
-
-async function closeAndOpen(call: string): Promise<void> {
-  if (closeModal()) await callMember(call)
 }
 
 const NOTHING_LOW = statusCard({
@@ -113,4 +108,4 @@ function printLowStockReport(): void {
   })
 }
 
-Object.assign(erpModules, { openLowStockReportModal, printLowStockReport })
+export const members = addMembers({ openLowStockReportModal, printLowStockReport })

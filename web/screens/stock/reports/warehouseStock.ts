@@ -25,14 +25,13 @@ import {
 import {
   act,
   callApi,
-  callMember,
   cancelButton,
-  closeModal,
   type Html,
   hasMember,
   html,
   icon,
   latest,
+  leaveOnClick,
   modalHeader,
   openModal,
   render,
@@ -42,7 +41,7 @@ import {
   statusCard,
 } from '../../../kit/index.ts'
 import { shownYearSuffix } from '../../../shell/fiscalYear.ts'
-import { erpModules } from '../../../shell/modules.ts'
+import { addMembers } from '../../../shell/modules.ts'
 import { withRight } from '../../../shell/session.ts'
 import { formatProductUnit } from '../units.ts'
 
@@ -71,10 +70,6 @@ const valueIn = ({ total_value, quantity, cost_price }: Item): number =>
 const subtitleOf = ({ warehouse: { code, branch_name } }: Report): string =>
   `كود المستودع: ${code || '-'} | الفرع: ${branch_name || 'المركز الرئيسي'}${shownYearSuffix()}`
 
-async function closeAndOpen(call: string, source: string, destination: string): Promise<void> {
-  if (closeModal()) await callMember(call, source, destination)
-}
-
 async function openWarehouseStockModal(id: string): Promise<void> {
   const isLatest = latest(openWarehouseStockModal)
   const answer = await callApi<Report>('GET', `tenant/warehouses/${id}/stock`)
@@ -97,10 +92,10 @@ function showEmpty(shown: Report): void {
         text: 'هذا المستودع فارغ ولا توجد به أي أصناف مخزنة أو مخصصة له. يمكنك تعيين أصناف من دليل المنتجات، أو تحويل بضائع إليه من مستودع آخر، أو تسجيل فواتير شراء مستهدفة له.',
         actions: html`${
           hasMember('openStockTransferModal') &&
-          html`<button type="button" class="btn btn-primary" ${act('click', closeAndOpen, 'openStockTransferModal', '', shown.warehouse.id)}
+          html`<button type="button" class="btn btn-primary" ${leaveOnClick('openStockTransferModal', '', shown.warehouse.id)}
             >${icon('transfer')}تحويل بضائع إلى هذا المستودع</button>`
         }
-          ${hasMember('openAddProductModal') && html`<button type="button" class="btn" ${act('click', closeAndOpen, 'openAddProductModal', '', '')}>${icon('plus')}إضافة منتج جديد</button>`}`,
+          ${hasMember('openAddProductModal') && html`<button type="button" class="btn" ${leaveOnClick('openAddProductModal')}>${icon('plus')}إضافة منتج جديد</button>`}`,
       })}</div>
       <footer class="modal-footer">${cancelButton('إغلاق')}</footer>`,
     'modal-md',
@@ -136,7 +131,7 @@ function showFull(shown: Report): void {
       <footer class="modal-footer">${cancelButton('إغلاق')}
         ${
           hasMember('openStockTransferModal') &&
-          html`<button type="button" class="btn btn-primary" ${act('click', closeAndOpen, 'openStockTransferModal', warehouse.id, '')}
+          html`<button type="button" class="btn btn-primary" ${leaveOnClick('openStockTransferModal', warehouse.id)}
           >${icon('transfer')}تحويل بضائع من/إلى هذا المستودع</button>`
         }</footer>`,
     'modal-xl',
@@ -283,4 +278,4 @@ function printWarehouseStockReport(): void {
   })
 }
 
-Object.assign(erpModules, withRight('inventory.warehouse.view', { openWarehouseStockModal }))
+export const members = addMembers(withRight('inventory.warehouse.view', { openWarehouseStockModal }))

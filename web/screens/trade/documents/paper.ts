@@ -22,7 +22,7 @@ import {
   html,
   signatureRow,
 } from '../../../kit/index.ts'
-import { erpModules } from '../../../shell/modules.ts'
+import { addMembers } from '../../../shell/modules.ts'
 import { ensurePermission, session } from '../../../shell/session.ts'
 import { type InvoiceState, invoiceState, openAmountTolerance } from '../lists/state.ts'
 import { SIDES, type Side } from '../sides.ts'
@@ -275,4 +275,4 @@ const CSS = `
 .paper-payments h2 { font-size: 11px; }
 `
 
-Object.assign(erpModules, { buildPrintableInvoiceHtml, openInvoicePrintPreview })
+export const members = addMembers({ buildPrintableInvoiceHtml, openInvoicePrintPreview })

@@ -5,7 +5,7 @@ import type { InvoiceAnswer } from '../../../../src/trading/invoices/reading.ts'
 import { isEgyptCompany, moneyText, priceText } from '../../../engines/index.ts'
 import { badge, figureCard, type Words, wordBadge } from '../../../frame/index.ts'
 import {
-  type ActArgument,
+  type Call,
   callOnClick,
   cancelButton,
   fact,
@@ -17,7 +17,7 @@ import {
   modalHeader,
   openModal,
 } from '../../../kit/index.ts'
-import { erpModules } from '../../../shell/modules.ts'
+import { addMembers } from '../../../shell/modules.ts'
 import { hasPermission, session, withRight } from '../../../shell/session.ts'
 import { INVOICE_WORDS, invoiceState, openAmountTolerance } from '../lists/state.ts'
 import { SIDES, type Side } from '../sides.ts'
@@ -45,7 +45,7 @@ interface Texts {
   noPayments: string
   method: string
   account: string
-  pay: { text: string; call: string }
+  pay: { text: string; call: 'openAddCustomerReceiptModal' | 'openAddSupplierPaymentModal' }
   kind: 'SALES' | 'PURCHASE'
 }
 
@@ -239,10 +239,8 @@ function paymentRow(voucher: Payment): Html {
   </tr>`
 }
 
-interface ViewButton {
+type ViewButton = Call & {
   text: string
-  call: string
-  args: ActArgument[]
   sign?: IconName
   look?: string
   /** Shows only the icon, with the text as its tooltip. */
@@ -250,7 +248,7 @@ interface ViewButton {
 }
 
 /** Returns nothing if the user has no right to the member that it calls. */
-function button({ text, call, args, sign, look = '', isSmall }: ViewButton): Html {
+function button({ text, call, args = [], sign, look = '', isSmall }: ViewButton): Html {
   if (!hasMember(call)) return html``
   return html`<button type="button" class="btn ${look} ${isSmall && 'btn-sm btn-quiet'}" ${isSmall && html`title="${text}" aria-label="${text}"`}
     ${callOnClick(call, ...args)}>${sign && icon(sign)}${!isSmall && text}</button>`
@@ -281,7 +279,7 @@ function actionsOf(side: Side, invoice: InvoiceAnswer): ViewButton[] {
     look: 'btn-quiet text-danger',
   }
   if (side === 'sales') {
-    const submits = state !== 'DRAFT' && isEgyptCompany()
+    const submit: ViewButton = { text: 'إرسال للضرائب', call: 'openEtaSubmitModal', args: [id] }
     const edit: ViewButton = {
       text: 'تعديل الفاتورة',
       sign: 'edit',
@@ -290,7 +288,7 @@ function actionsOf(side: Side, invoice: InvoiceAnswer): ViewButton[] {
     }
     return [
       ...prints,
-      ...(submits ? [{ text: 'إرسال للضرائب', call: 'openEtaSubmitModal', args: [id] }] : []),
+      ...(state !== 'DRAFT' && isEgyptCompany() ? [submit] : []),
       state === 'DRAFT' || isOfShownYear(invoice) ? edit : cancel,
     ]
   }
@@ -309,8 +307,7 @@ function actionsOf(side: Side, invoice: InvoiceAnswer): ViewButton[] {
   return [cancel, ...prints, correct, ...(status === 'DRAFT' ? [post] : [])]
 }
 
-Object.assign(
-  erpModules,
+export const members = addMembers(
   withRight(SIDES.sales.keys.view, {
     openViewSalesInvoiceModal: (id: string, from?: string) => openView('sales', id, from),
   }),

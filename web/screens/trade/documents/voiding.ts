@@ -3,7 +3,7 @@ import { isPosted } from '../../../../core/invoiceStates.ts'
 import type { InvoiceAnswer } from '../../../../src/trading/invoices/reading.ts'
 import { moneyText } from '../../../engines/index.ts'
 import { type Html, html, notice, pickFields, showToast } from '../../../kit/index.ts'
-import { erpModules } from '../../../shell/modules.ts'
+import { addMembers } from '../../../shell/modules.ts'
 import { withRight } from '../../../shell/session.ts'
 import { goodsCancellationDayField, loadProposedDay } from '../../fiscal/cancellationDay.ts'
 import { tradeChanged } from '../changes.ts'
@@ -112,8 +112,7 @@ function paymentChoice(side: Side, invoice: InvoiceAnswer, vouchers: InvoiceAnsw
     <span>إلغاء سند السداد الذي سُجل مع الفاتورة أيضاً:${named}. بدون ذلك يبقى المبلغ رصيداً في حساب الطرف.</span></label>`
 }
 
-Object.assign(
-  erpModules,
+export const members = addMembers(
   withRight(SIDES.sales.keys.cancel, {
     openVoidSalesInvoiceModal: (id: string, number: string) => openVoidDialog('sales', id, number),
   }),

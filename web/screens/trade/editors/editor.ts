@@ -48,7 +48,7 @@ import {
   typedNumber,
 } from '../../../kit/index.ts'
 import { noMatchText } from '../../../shell/lists.ts'
-import { erpModules } from '../../../shell/modules.ts'
+import { addMembers, erpModules } from '../../../shell/modules.ts'
 import { hasPermission, withRight } from '../../../shell/session.ts'
 import { assertFiscalYearModifiable } from '../../fiscal/model.ts'
 import { inUse } from '../../stock/inUse.ts'
@@ -273,8 +273,8 @@ class InvoiceEditor {
     const name = this.#party.chosen ? '' : field?.value
     const added = await suspendDialog(async () => callMember(this.#texts.addParty.call, name))
     if (!added) return
-    this.#lists.parties.push(added as Party)
-    this.#party.choose(added as Party)
+    this.#lists.parties.push(added)
+    this.#party.choose(added)
   }
 
   #serialize(): string {
@@ -497,8 +497,7 @@ async function openStored(side: Side, id: string): Promise<void> {
   await new InvoiceEditor(side, await loadLists(side, invoice), invoice).open()
 }
 
-Object.assign(
-  erpModules,
+export const members = addMembers(
   withRight(SIDES.sales.keys.create, { openCreateSalesInvoiceModal: () => openNew('sales') }),
   withRight(SIDES.purchases.keys.create, {
     openCreatePurchaseInvoiceModal: (prepared?: PreparedInvoice) => openNew('purchases', prepared),

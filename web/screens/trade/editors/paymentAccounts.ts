@@ -3,7 +3,7 @@ import { findPaymentMethod } from '../../../../core/paymentMethods.ts'
 import type { Account } from '../../../../src/ledger/chart/accounts.ts'
 import { moneyText } from '../../../engines/index.ts'
 import { type Html, html, loadRows, plainBidi } from '../../../kit/index.ts'
-import { erpModules } from '../../../shell/modules.ts'
+import { addMembers } from '../../../shell/modules.ts'
 
 type Row = Pick<Account, 'id' | 'code' | 'name_ar'> & Partial<Account>
 
@@ -102,4 +102,4 @@ export function pairPaymentFields(method: HTMLSelectElement, accountsId = 'pmt-a
   accounts.addEventListener('change', () => onPaymentAccountChange(method, accounts))
 }
 
-Object.assign(erpModules, { getEligiblePaymentAccounts, onPaymentMethodChange })
+export const members = addMembers({ getEligiblePaymentAccounts, onPaymentMethodChange })

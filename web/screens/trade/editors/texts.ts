@@ -8,7 +8,7 @@ interface Texts {
   party: string
   partyHint: string
   /** The button that adds a missing party, and the `erpModules` member that it calls. */
-  addParty: { text: string; call: string }
+  addParty: { text: string; call: 'openAddCustomerModal' | 'openAddSupplierModal' }
   partyId: 'customer_id' | 'supplier_id'
   warehouse: string
   noWarehouse: string

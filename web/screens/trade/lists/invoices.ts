@@ -6,7 +6,7 @@ import type { ListedInvoice } from '../../../../src/trading/invoices/reading.ts'
 import { isEgyptCompany } from '../../../engines/index.ts'
 import { defineList, type RowAction, roundDec } from '../../../frame/index.ts'
 import { hasPermission } from '../../../shell/session.ts'
-import { SIDES, type Side } from '../sides.ts'
+import { SIDES, type Side, type SideName } from '../sides.ts'
 import { INVOICE_WORDS, invoiceState, paidOf, remainingOf } from './state.ts'
 
 interface Register {
@@ -20,7 +20,13 @@ interface Register {
   nothingFound: string
   /** The kind of document that the print preview expects. */
   kind: 'SALES' | 'PURCHASE'
-  calls: Record<'view' | 'post' | 'pay' | 'giveBack' | 'cancel', string>
+  calls: {
+    view: `openView${SideName}InvoiceModal`
+    post: `post${SideName}Invoice`
+    pay: 'openAddCustomerReceiptModal' | 'openAddSupplierPaymentModal'
+    giveBack: `openCreate${SideName}ReturnModal`
+    cancel: `openVoid${SideName}InvoiceModal`
+  }
   payText: string
   payKey: PermissionKey
   editKey: PermissionKey

@@ -4,6 +4,8 @@ import type { Party } from '../../../../src/parties/kinds.ts'
 import { badge, defineList } from '../../../frame/index.ts'
 import { type Html, html } from '../../../kit/index.ts'
 
+type Kind = 'Customer' | 'Supplier'
+
 interface Directory {
   list: 'customers' | 'suppliers'
   kind: 'CUSTOMER' | 'SUPPLIER'
@@ -17,7 +19,7 @@ interface Directory {
   outputRight: PermissionKey
   filenamePrefix: string
   nothingFound: string
-  calls: { edit: string; remove: string }
+  calls: { edit: `openEdit${Kind}Modal`; remove: `delete${Kind}` }
   sortsByTaxNumber?: true
   /** Badges that say whether the party is foreign, and name its own ledger accounts. */
   marks(party: Party): Html

@@ -32,7 +32,7 @@ import {
   showToast,
   textareaField,
 } from '../../../kit/index.ts'
-import { erpModules } from '../../../shell/modules.ts'
+import { addMembers } from '../../../shell/modules.ts'
 import { withRight } from '../../../shell/session.ts'
 import { assertFiscalYearModifiable } from '../../fiscal/model.ts'
 import { inUse } from '../../stock/inUse.ts'
@@ -357,16 +357,26 @@ async function openCorrection(side: Side, id: string): Promise<void> {
   if (wrong) await openReturn(side, wrong.original_invoice_id, wrong)
 }
 
-for (const side of ['sales', 'purchases'] as const) {
-  const { returnCalls, keys } = SIDES[side]
-  const create = side === 'sales' ? 'openCreateSalesReturnModal' : 'openCreatePurchaseReturnModal'
-  Object.assign(
-    erpModules,
-    withRight(keys.cancel, { [returnCalls.correct]: (id: string) => openCorrection(side, id) }),
-    // A return begins with a search for its invoice.
-    withRight(
-      keys.create,
-      withRight(keys.view, { [create]: (invoiceId?: string) => openReturn(side, invoiceId) }),
-    ),
-  )
-}
+const { sales, purchases } = SIDES
+
+// A return begins with a search for its invoice.
+export const members = addMembers(
+  withRight(
+    sales.keys.create,
+    withRight(sales.keys.view, {
+      openCreateSalesReturnModal: (invoiceId?: string) => openReturn('sales', invoiceId),
+    }),
+  ),
+  withRight(sales.keys.cancel, {
+    openCorrectSalesReturnModal: (id: string) => openCorrection('sales', id),
+  }),
+  withRight(
+    purchases.keys.create,
+    withRight(purchases.keys.view, {
+      openCreatePurchaseReturnModal: (invoiceId?: string) => openReturn('purchases', invoiceId),
+    }),
+  ),
+  withRight(purchases.keys.cancel, {
+    openCorrectPurchaseReturnModal: (id: string) => openCorrection('purchases', id),
+  }),
+)

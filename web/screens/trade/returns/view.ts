@@ -22,7 +22,7 @@ import {
   showToast,
   submitWithToast,
 } from '../../../kit/index.ts'
-import { erpModules } from '../../../shell/modules.ts'
+import { addMembers } from '../../../shell/modules.ts'
 import { tabAfterAction } from '../../../shell/router.ts'
 import { withRight } from '../../../shell/session.ts'
 import { goodsCancellationDayField, loadProposedDay } from '../../fiscal/cancellationDay.ts'
@@ -188,18 +188,25 @@ async function printReturn(side: Side, id: string) {
   return openReportPreview(text, `${file}_${safeFileName(number)}.pdf`, `${paperTitle} (${number})`)
 }
 
-for (const side of ['sales', 'purchases'] as const) {
-  const { returnCalls, keys } = SIDES[side]
-  const { view, print, post, cancel } = returnCalls
-  Object.assign(
-    erpModules,
-    withRight(keys.view, {
-      [view]: (id: string) => openView(side, id),
-      [print]: (id: string) => printReturn(side, id),
-    }),
-    withRight(keys.post, { [post]: (id: string) => postReturn(side, id) }),
-    withRight(keys.cancel, {
-      [cancel]: (id: string, number: string, status: string) => openCancelling(side, id, number, status),
-    }),
-  )
-}
+const { sales, purchases } = SIDES
+
+export const members = addMembers(
+  withRight(sales.keys.view, {
+    openViewSalesReturnModal: (id: string) => openView('sales', id),
+    openSalesReturnPrintPreview: (id: string) => printReturn('sales', id),
+  }),
+  withRight(sales.keys.post, { postSalesReturn: (id: string) => postReturn('sales', id) }),
+  withRight(sales.keys.cancel, {
+    openCancelSalesReturnModal: (id: string, number: string, status: string) =>
+      openCancelling('sales', id, number, status),
+  }),
+  withRight(purchases.keys.view, {
+    openViewPurchaseReturnModal: (id: string) => openView('purchases', id),
+    openPurchaseReturnPrintPreview: (id: string) => printReturn('purchases', id),
+  }),
+  withRight(purchases.keys.post, { postPurchaseReturn: (id: string) => postReturn('purchases', id) }),
+  withRight(purchases.keys.cancel, {
+    openCancelPurchaseReturnModal: (id: string, number: string, status: string) =>
+      openCancelling('purchases', id, number, status),
+  }),
+)

@@ -26,7 +26,7 @@ import {
   showToast,
   typedNumber,
 } from '../../../kit/index.ts'
-import { erpModules } from '../../../shell/modules.ts'
+import { addMembers } from '../../../shell/modules.ts'
 import { withRight } from '../../../shell/session.ts'
 import { assertFiscalYearModifiable } from '../../fiscal/model.ts'
 import { vouchersChanged } from '../changes.ts'
@@ -368,8 +368,7 @@ const distributionText = (count: number, amount: number): Html | false =>
 
 type OpeningArguments = [invoiceId?: string, partyId?: string, amount?: number, invoiceNumber?: string]
 
-Object.assign(
-  erpModules,
+export const members = addMembers(
   withRight(KINDS.CUSTOMER_RECEIPT.keys, {
     openAddCustomerReceiptModal: (...given: OpeningArguments) => openVoucher('CUSTOMER_RECEIPT', ...given),
   }),

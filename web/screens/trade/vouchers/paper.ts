@@ -10,7 +10,7 @@ import {
 } from '../../../engines/index.ts'
 import { wordFor } from '../../../frame/index.ts'
 import { a4Document, companyBlock, factCard, html, printedAt, signatureRow } from '../../../kit/index.ts'
-import { erpModules } from '../../../shell/modules.ts'
+import { addMembers } from '../../../shell/modules.ts'
 import { session, withRight } from '../../../shell/session.ts'
 import {
   concernsCustomer,
@@ -139,8 +139,7 @@ const CSS = `
 .voucher-amount > :first-child b { font-size: 22px; }
 `
 
-Object.assign(
-  erpModules,
+export const members = addMembers(
   { buildPrintablePaymentVoucherHtml },
   withRight(VIEW_KEYS, { openPrintPaymentVoucher }),
 )

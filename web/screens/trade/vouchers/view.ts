@@ -12,12 +12,14 @@ import {
   hasMember,
   html,
   icon,
+  type MarkupArguments,
+  type MemberName,
   modalHeader,
   notice,
   openModal,
   showToast,
 } from '../../../kit/index.ts'
-import { erpModules } from '../../../shell/modules.ts'
+import { addMembers } from '../../../shell/modules.ts'
 import { withRight } from '../../../shell/session.ts'
 import { loadProposedDay } from '../../fiscal/cancellationDay.ts'
 import { vouchersChanged } from '../changes.ts'
@@ -130,7 +132,7 @@ function recordBox(voucher: Voucher): Html {
 /** The return or invoice that the voucher belongs to, or the table of the invoices that it paid. */
 function linkBox(voucher: VoucherAnswer): Html {
   const { id, return_id, return_number, return_type } = voucher
-  const show = (text: string, call: string, ...args: string[]) =>
+  const show = <Name extends MemberName>(text: string, call: Name, ...args: MarkupArguments<Name>) =>
     hasMember(call) &&
     html`<button type="button" class="btn btn-sm" ${callOnClick(call, ...args)}>${icon('view')}${text}</button>`
   if (return_id) {
@@ -139,7 +141,7 @@ function linkBox(voucher: VoucherAnswer): Html {
     return html`<p>المردود المرتبط بالسند: <b>${return_number || return_id}</b>
       ${show('عرض فاتورة المردود', `openView${isSale ? 'Sales' : 'Purchase'}ReturnModal`, return_id)}</p>`
   }
-  const call = `openView${isReceipt(voucher) ? 'Sales' : 'Purchase'}InvoiceModal`
+  const call = `openView${isReceipt(voucher) ? 'Sales' : 'Purchase'}InvoiceModal` as const
   if (isSplit(voucher))
     return html`<div class="table-wrap"><table class="table">${paidInvoices(
       voucher,
@@ -181,8 +183,7 @@ async function openVoidPaymentModal(id: string, number: string): Promise<void> {
   await vouchersChanged('payment-void')
 }
 
-Object.assign(
-  erpModules,
+export const members = addMembers(
   { formatPaymentDescription },
   withRight(VIEW_KEYS, { openViewPaymentModal }),
   withRight(CANCEL_KEYS, { openVoidPaymentModal }),
