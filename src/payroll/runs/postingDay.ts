@@ -17,9 +17,12 @@ const hasSameEmployee = (runId: string): SqlClause => ({
   params: [runId],
 })
 
-/** SQL for the month whose expense a run is. A run that is dated before the month it names has named the wrong one. */
-const expenseMonth = (day: string, year: string, month: string) =>
-  `MIN(SUBSTR(${day}, 1, 7), printf('%04d-%02d', ${year}, ${month}))`
+/**
+ * SQL for the month whose expense a run is. A run that is dated before the month it names has named the wrong one. Its
+ * payment date counts too, because a repeated run is posted later.
+ */
+const expenseMonth = (day: string, payment: string, year: string, month: string) =>
+  `MIN(SUBSTR(${day}, 1, 7), SUBSTR(${payment}, 1, 7), printf('%04d-%02d', ${year}, ${month}))`
 
 interface PostingDay {
   day: string
@@ -45,9 +48,11 @@ export function postingDay(
      JOIN journal_entries counter ON counter.company_id = run.company_id
        AND counter.reference_type = 'PAYROLL_REVERSAL' AND counter.reference_id = run.id
      WHERE run.company_id = ? AND run.status = 'REVERSED'
-       AND ${expenseMonth('accrual.date', 'payroll_year', 'payroll_month')} = ${expenseMonth('?', '?', '?')} AND ${sql}`,
+       AND ${expenseMonth('accrual.date', 'IFNULL(payment_date, accrual.date)', 'payroll_year', 'payroll_month')}
+         = ${expenseMonth('?', '?', '?', '?')} AND ${sql}`,
     company_id,
     planned,
+    usual,
     payroll_year,
     payroll_month,
     ...params,
