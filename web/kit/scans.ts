@@ -59,6 +59,8 @@ interface KeySequence {
   released: number
   /** When the page ran again after the last character: 0 if it never paused, infinite if it has not run yet. */
   runningSince: number
+  /** Whether the computer has paused during it. */
+  hasPaused?: true
 }
 
 /** The characters typed since the last pause. */
@@ -140,13 +142,14 @@ const startSequence = (from: number): KeySequence => ({
  * computer paused before the release. Fingers do neither, but keyboards on a touch screen do.
  */
 function withoutPause(typing: KeySequence | undefined, now: number): KeySequence | undefined {
-  if (!typing || now - typing.runningSince > MAX_RESUMING_MS) return undefined
+  // On a slow tablet, the page can be busy after each digit that is touched. A scan has only one pause.
+  if (!typing || typing.hasPaused || now - typing.runningSince > MAX_RESUMING_MS) return undefined
   const { from, to, heldMs, released } = typing
   const pauseMs = now - to
   const lastHeldMs = released - to
   if (pauseMs > LONGEST_COMPUTER_PAUSE_MS) return undefined
   if (Math.min(lastHeldMs, pauseMs - lastHeldMs) > MAX_KEY_HOLD_MS) return undefined
-  const scan = { ...typing, from: from + pauseMs, heldMs: heldMs - lastHeldMs }
+  const scan = { ...typing, from: from + pauseMs, heldMs: heldMs - lastHeldMs, hasPaused: true } as const
   return isScannerSpeed(scan, now) ? scan : undefined
 }
 

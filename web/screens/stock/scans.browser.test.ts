@@ -236,6 +236,18 @@ it('takes slow digits from a touch screen, which releases its keys at once, for 
   await waitForValue(lines, ['صنف 1001', '5', 'صنف 1003', '1'])
 })
 
+it('takes them for an amount even if the page is busy after each of them', async () => {
+  await pausesAreOf('computer')
+  await open('openCreateSalesInvoiceModal')
+  const lines = () => valuesOf('[data-lines] :is([name=description], [name=quantity])')
+  await dialog().locator('#sinv-product-search').focus()
+  await keyboard.scan('1001')
+  await waitForValue(lines, ['صنف 1001', '1'])
+  await dialog().locator('[name=quantity]').selectText()
+  for (const key of [...'1003', 'Tab']) await keyboard.press(key, 400, 0, 0)
+  await waitForValue(lines, ['صنف 1001', '1003'])
+})
+
 it('sends no form while scanned codes are still being looked up', async () => {
   const writes: string[] = []
   page.on('request', (request) => request.method() === 'POST' && writes.push(request.url()))
