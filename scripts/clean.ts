@@ -1,7 +1,6 @@
 /** Deletes all companies and users from the database except the given ones. */
 import { parseArgs } from 'node:util'
-// Makes a safety copy before migrations change the data.
-import '../src/backup/safetyCopy.ts'
+import { createSafetyBackup } from '../src/backup/safetyCopy.ts'
 import { cleanDatabase, listIds } from '../src/db/clean.ts'
 import { Refusal } from '../src/http/refusal.ts'
 
@@ -23,6 +22,7 @@ try {
     throw new Refusal(
       `Name what is to stay: npm run clean -- --keep-company ID [--keep-company ID] [--keep-user ID]\n${listIds()}`,
     )
+  createSafetyBackup('clean')
   cleanDatabase({ companies, users })
 } catch (error) {
   if (!(error instanceof Refusal)) throw error

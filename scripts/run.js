@@ -3,7 +3,7 @@
  * dependencies: it installs missing packages, then starts the version of Node that the project contains.
  */
 import { spawn } from 'node:child_process'
-import { closeSync, existsSync, openSync, readdirSync, rmSync, statSync, utimesSync } from 'node:fs'
+import { closeSync, existsSync, openSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { createRequire } from 'node:module'
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
@@ -11,7 +11,6 @@ import { fileURLToPath } from 'node:url'
 const root = join(dirname(fileURLToPath(import.meta.url)), '..')
 const parent = process.ppid
 const isWindows = process.platform === 'win32'
-const installed = join(root, 'node_modules', '.package-lock.json')
 
 /**
  * Runs a program in the project folder and resolves with its exit code. Signals of the user are passed on to
@@ -35,9 +34,33 @@ function run(program, args, env = {}) {
   })
 }
 
+/**
+ * Whether all packages for this platform are installed in the versions that `package-lock.json` names. Dates do
+ * not tell, because an unpacked update can be older than the last installation.
+ */
+function isComplete() {
+  const { packages } = JSON.parse(readFileSync(join(root, 'package-lock.json'), 'utf8'))
+  const isFor = (names, own) => !names || [names].flat().includes(own)
+  return Object.entries(packages).every(
+    ([place, { version, os, cpu, libc }]) =>
+      !place ||
+      libc ||
+      !isFor(os, process.platform) ||
+      !isFor(cpu, process.arch) ||
+      installedVersion(place) === version,
+  )
+}
+
+function installedVersion(place) {
+  try {
+    return JSON.parse(readFileSync(join(root, place, 'package.json'), 'utf8')).version
+  } catch {
+    // It is missing, or npm was ended while it wrote the package.
+  }
+}
+
 async function install() {
-  const lock = join(root, 'package-lock.json')
-  if (existsSync(installed) && statSync(installed).mtimeMs >= statSync(lock).mtimeMs) return
+  if (isComplete()) return
   console.log('Installing what the project needs (a minute at the first start) ...')
   const npm = process.env.npm_execpath
   if (!npm) {
@@ -57,7 +80,11 @@ async function install() {
   // fail in a folder whose name contains "&".
   for (const name of ['node', 'node.cmd', 'node.ps1'])
     rmSync(join(root, 'node_modules', '.bin', name), { force: true })
-  utimesSync(installed, new Date(), new Date())
+  // npm reports no error if it cannot download an optional package, such as the project's own version of Node.
+  if (!isComplete()) {
+    console.error('Some packages are missing. Check the internet connection and the disk, then start again.')
+    process.exit(1)
+  }
 }
 
 /** Files that the running program keeps open on Windows, but npm does not. */

@@ -5,6 +5,7 @@ import { ADMIN, CLERK, COMPANY, OTHER_COMPANY, PLATFORM_ADMIN } from '../../test
 import { separateFiles } from '../../tests/files.ts'
 // Importing this adds a row for both companies to every table.
 import { rowsContaining } from '../../tests/otherCompany.ts'
+import { validateBackupFile } from '../backup/validate.ts'
 import { cleanDatabase } from './clean.ts'
 import { deleteCompanies } from './companyDeletion.ts'
 import { centralDb, db } from './connections.ts'
@@ -87,6 +88,18 @@ describe('cleanDatabase', () => {
         .map(({ id }) => id),
       [COMPANY, 'far', 'far_user', ADMIN, PLATFORM_ADMIN],
     )
+  })
+
+  it('makes a backup first if it is run as a command', () => {
+    const { stdout } = spawnSync(process.execPath, [
+      'scripts/clean.ts',
+      '--keep-company',
+      COMPANY,
+      '--keep-user',
+      ADMIN,
+    ])
+    const [, file = ''] = /Safety backup \(clean\): (.+)/.exec(String(stdout)) ?? []
+    assert.ok(validateBackupFile(file).valid)
   })
 
   it('deletes nothing if a given id does not exist, or if none is given, and says which there are', () => {
