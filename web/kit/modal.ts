@@ -26,15 +26,19 @@ const FILLING_MS = 150
 const ABANDON_QUESTION =
   'هناك بيانات أو تعديلات غير محفوظة في النموذج. هل أنت متأكد من رغبتك في الإغلاق وفقدان البيانات المدخلة؟'
 
-let modalInitialFormData: Map<string, FieldState> | null = null
-let modalMouseDownTarget: EventTarget | null = null
+interface Dialog {
+  /** Called when it has left the page. */
+  left(): void
+  /** The element that had the focus before. */
+  opener: Element | null
+  /** Its fields before the user has changed any. */
+  initialFields: Map<string, FieldState>
+}
 
-/** The open dialog: the callback for when it has left the page, and the element that had the focus before. */
-let openDialog: { left: () => void; opener: Element | null } | null = null
+let openDialog: Dialog | null = null
 
-/** The number of dialogs waiting behind the open one, and how many of them have unsaved changes. */
-let waitingCount = 0
-let waitingWithChanges = 0
+/** The dialogs waiting behind the open one. */
+const waitingDialogs = new Set<{ hasChanges: boolean }>()
 
 /** Puts the open dialog aside before the next one opens. Set by `suspendDialog`. */
 let putOpenDialogAside: (() => void) | undefined
@@ -68,9 +72,9 @@ export function openModal(content: Html, customClass = ''): Promise<void> {
   hideMenus()
   forgetRunningClicks()
   focusFirst(box)
-  watchFields(box)
   return new Promise((left) => {
-    openDialog = { left, opener }
+    openDialog = { left, opener, initialFields: fieldStates() }
+    watchFields(box, openDialog)
   })
 }
 
@@ -90,8 +94,6 @@ export function closeModal(force = false): boolean {
   const closed = openDialog
   openDialog = null
   globalThis._customModalCloseHandler = null
-  modalMouseDownTarget = null
-  modalInitialFormData = null
   document.removeEventListener('keydown', handleKey)
   container().replaceChildren()
   if (closed?.opener) returnFocusTo(closed.opener)
@@ -148,24 +150,20 @@ export async function suspendDialog<T>(work: () => Promise<T>): Promise<T> {
 /** Takes the open dialog off the page. Returns a function that restores it. */
 function detachDialog(): () => void {
   const kept = openDialog
-  const drawn = modalInitialFormData
   const handler = globalThis._customModalCloseHandler
   const nodes = [...container().childNodes]
   const scrolled = [...container().querySelectorAll('*')]
     .filter(({ scrollTop }) => scrollTop > 0)
     .map((element) => [element, element.scrollTop] as const)
-  const isTyped = hasModalUnsavedChanges()
-  waitingCount++
-  if (isTyped) waitingWithChanges++
+  const waiting = { hasChanges: hasModalUnsavedChanges() }
+  waitingDialogs.add(waiting)
   openDialog = null
   container().replaceChildren()
   return () => {
     closeModal(true)
-    waitingCount--
-    if (isTyped) waitingWithChanges--
+    waitingDialogs.delete(waiting)
     container().replaceChildren(...nodes)
     openDialog = kept
-    modalInitialFormData = drawn
     globalThis._customModalCloseHandler = handler
     document.addEventListener('keydown', handleKey)
     for (const [element, top] of scrolled) element.scrollTop = top
@@ -173,7 +171,7 @@ function detachDialog(): () => void {
 }
 
 /** Whether a dialog is waiting behind the current work. The screen must then not be changed. */
-export const isDialogWaiting = (): boolean => waitingCount > 0
+export const isDialogWaiting = (): boolean => waitingDialogs.size > 0
 
 /** If the button that opened the dialog was redrawn meanwhile, the focus goes to the new one. */
 function returnFocusTo(opener: Element): void {
@@ -194,16 +192,17 @@ export function setCustomModalCloseHandler(handler: () => unknown): void {
  * added later count only inside an element marked `data-lines`.
  */
 export function hasModalUnsavedChanges(): boolean {
-  if (!modalInitialFormData) return false
+  if (!openDialog) return false
   for (const [key, state] of fieldStates()) {
-    const initial = modalInitialFormData.get(key)
+    const initial = openDialog.initialFields.get(key)
     if (initial !== undefined && trimmed(initial) !== trimmed(state)) return true
   }
   return false
 }
 
 /** Whether the open dialog or one that waits behind it has unsaved changes. */
-export const hasUnsavedDialogs = (): boolean => waitingWithChanges > 0 || hasModalUnsavedChanges()
+export const hasUnsavedDialogs = (): boolean =>
+  [...waitingDialogs].some(({ hasChanges }) => hasChanges) || hasModalUnsavedChanges()
 
 export interface Heading {
   title: string
@@ -242,22 +241,16 @@ function openBox(): HTMLElement | null {
   return container().querySelector<HTMLElement>('.modal-content')
 }
 
-/**
- * Records the initial field values now, and again after the screen has filled the fields, unless the user
- * types first.
- */
-function watchFields(box: HTMLElement): void {
-  captureModalInitialState()
-  const filled = setTimeout(() => box.isConnected && captureModalInitialState(), FILLING_MS)
+/** Records the initial fields again after the screen has filled them, unless the user types first. */
+function watchFields(box: HTMLElement, dialog: Dialog): void {
+  const filled = setTimeout(() => {
+    if (box.isConnected) dialog.initialFields = fieldStates()
+  }, FILLING_MS)
   box.addEventListener('input', ({ isTrusted }) => isTrusted && clearTimeout(filled), true)
 }
 
-function captureModalInitialState(): void {
-  modalInitialFormData = new Map(fieldStates())
-}
-
 /** Search fields do not count as data. */
-function fieldStates(): [key: string, state: FieldState][] {
+function fieldStates(): Map<string, FieldState> {
   const fields = container().querySelectorAll<HTMLInputElement | HTMLSelectElement | HTMLTextAreaElement>(
     ':is(input:not([type=search]), select, textarea):not([role=search] *)',
   )
@@ -273,7 +266,7 @@ function fieldStates(): [key: string, state: FieldState][] {
     const filled = [...fields].filter((field) => lines.contains(field)).map(stateOf)
     states.push([`lines ${i}`, filled.filter(Boolean).join('\n')])
   }
-  return states
+  return new Map(states)
 }
 
 function stateOf(field: HTMLInputElement | HTMLSelectElement | HTMLTextAreaElement): FieldState {
@@ -315,12 +308,13 @@ function hideMenus(): void {
  * beyond a field.
  */
 function watchBackdrop(backdrop: HTMLElement): void {
-  backdrop.addEventListener('mousedown', (event) => {
-    modalMouseDownTarget = event.target
+  let pressed: EventTarget | null = null
+  backdrop.addEventListener('mousedown', ({ target }) => {
+    pressed = target
   })
-  backdrop.addEventListener('mouseup', (event) => {
-    const isClick = modalMouseDownTarget === backdrop && event.target === backdrop
-    modalMouseDownTarget = null
+  backdrop.addEventListener('mouseup', ({ target }) => {
+    const isClick = pressed === backdrop && target === backdrop
+    pressed = null
     if (isClick) closeModal()
   })
 }

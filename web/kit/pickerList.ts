@@ -36,11 +36,13 @@ export class PickerList {
   #frame = 0
   #blocks: Block[] = []
   #rowHeight = 0
+  readonly #input: HTMLInputElement
   readonly #observer: IntersectionObserver
 
   /** `onEnd` is called when the end of the list scrolls into view. */
-  constructor(element: HTMLElement, onEnd: () => unknown) {
+  constructor(element: HTMLElement, input: HTMLInputElement, onEnd: () => unknown) {
     this.element = element
+    this.#input = input
     const follow = (changes: IntersectionObserverEntry[]) => {
       // New rows are about to be drawn, so these positions may no longer exist.
       if (this.#frame) return
@@ -60,6 +62,7 @@ export class PickerList {
     this.highlighted = -1
     this.#drawRow = drawRow
     this.#remarks = remarks
+    this.#describe()
     this.#frame ||= requestAnimationFrame(() => this.#drawAll())
   }
 
@@ -111,7 +114,16 @@ export class PickerList {
 
   close(): void {
     this.isOpen = false
+    this.highlighted = -1
     this.element.hidden = true
+    this.#describe()
+  }
+
+  /** Tells screen readers, at the field, what the list shows. */
+  #describe(): void {
+    this.#input.ariaExpanded = String(this.isOpen)
+    if (this.highlighted < 0) this.#input.removeAttribute('aria-activedescendant')
+    else this.#input.setAttribute('aria-activedescendant', `${this.element.id}-${this.highlighted}`)
   }
 
   /** Highlights the row at a position, wrapping around at both ends. */
@@ -119,6 +131,7 @@ export class PickerList {
     if (this.count === 0) return
     if (!this.#frame) this.#optionAt(this.highlighted)?.setAttribute('aria-selected', 'false')
     this.highlighted = (position + this.count) % this.count
+    this.#describe()
     if (!this.#frame) this.#markHighlighted()?.scrollIntoView({ block: 'nearest' })
   }
 

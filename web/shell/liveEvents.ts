@@ -1,41 +1,28 @@
 /**
  * Listens to the server's events about changes in the company, and refreshes what they affect.
- * `eventStream.ts` keeps the connection, and `screens.ts` says which changes affect a screen.
+ * `eventStream.ts` keeps the connection, `screens.ts` says which changes affect a screen, and `screenRefresh.ts`
+ * refreshes it.
  */
 import { callApi } from '../kit/api.ts'
-import { act, callMemberWith, html, icon } from '../kit/index.ts'
+import { act, html, icon } from '../kit/index.ts'
 import { readToken } from '../kit/session.ts'
 import { isBannerShown, RESTORED, showBanner } from './banners.ts'
 import { setElementTexts } from './elementTexts.ts'
 import { EventStream, type StreamNews } from './eventStream.ts'
-import { clearPreviousYear, hasYearChanged, reloadSettings } from './fiscalYear.ts'
-import { erpModules } from './modules.ts'
+import { reloadSettings } from './fiscalYear.ts'
 import { fetchNotifications } from './notifications.ts'
 import { handleSessionEnd, onSignedInAgain, whenSignedInAgain } from './passwordInPlace.ts'
 import { isShownDatabase } from './requests.ts'
-import { areRightsOutdated, markRightsDrawn, reloadSession } from './rights.ts'
-import { currentView, handleHashChange, shownTab, viewContainer } from './router.ts'
-import { currentScreen, mayOpenScreen } from './routes.ts'
-import { affectsEveryPage, affectsRights, refreshTimingOf, rendererOf } from './screens.ts'
-import { hasUnsavedInput, leaveWithoutAsking, wouldLoseInput } from './typedInput.ts'
+import { reloadSession } from './rights.ts'
+import { viewContainer } from './router.ts'
+import { currentScreen } from './routes.ts'
+import { forgetRunningRefresh, scheduleRefresh } from './screenRefresh.ts'
+import { affectsEveryPage, affectsRights, refreshTimingOf } from './screens.ts'
+import { leaveWithoutAsking } from './typedInput.ts'
 
-/**
- * A refresh waits until no event has come for this long, because one action writes several audit rows, and an
- * import thousands.
- */
-const REFRESH_DELAY_MS = 350
+/** One action writes several audit rows, and an import thousands. */
+const NOTIFICATIONS_DELAY_MS = 350
 
-/** Changes in other subjects are frequent, so the refresh waits for a pause in them, up to a limit. */
-const QUIET_MS = 5000
-const LONGEST_WAIT_MS = 30_000
-
-let pendingRefresh: ReturnType<typeof setTimeout> | undefined
-/** The time since which the screen has been outdated. */
-let outdatedSince: number | undefined
-/** Whether the pending refresh must not wait for a pause. */
-let isUrgent = false
-/** The view that is being refreshed. No second refresh starts before it has finished. */
-let refreshingView: HTMLElement | null = null
 let pendingNotifications: ReturnType<typeof setTimeout> | undefined
 
 /** Whether the connection was lost. Changes since then are unknown. */
@@ -88,7 +75,7 @@ function handleNews(news: StreamNews): void {
   if (news && isDisconnected) catchUp()
   else if (news && showsFailure()) scheduleRefresh()
   // A request sent over the lost connection may never be answered.
-  if (!news) refreshingView = null
+  if (!news) forgetRunningRefresh()
   isDisconnected = !news
 }
 
@@ -216,81 +203,5 @@ function showRestoreBanner(): void {
 
 function scheduleNotifications(): void {
   clearTimeout(pendingNotifications)
-  pendingNotifications = setTimeout(() => whenSignedInAgain() || fetchNotifications(), REFRESH_DELAY_MS)
-}
-
-/** Refreshes the screen after a delay. A screen opened meanwhile has already loaded the changes. */
-function scheduleRefresh(mustNotWait = currentScreen()?.quietEvents !== 'all'): void {
-  clearTimeout(pendingRefresh)
-  outdatedSince ??= Date.now()
-  isUrgent ||= mustNotWait
-  const screen = currentScreen()
-  pendingRefresh = setTimeout(() => {
-    if (isDatabaseReplaced()) return
-    if (whenSignedInAgain() || isTyping() || wouldDisturb() || isBusy()) {
-      scheduleRefresh(isUrgent)
-      return
-    }
-    outdatedSince = undefined
-    isUrgent = false
-    if (hasYearChanged() || currentScreen() === screen) void refreshScreen()
-  }, refreshDelay(outdatedSince))
-}
-
-/**
- * Whether the user has input that a refresh would discard. If the year has changed, report filters don't
- * count, because they belong to the previous year.
- */
-const isTyping = (): boolean => (hasYearChanged() ? wouldLoseInput() : hasUnsavedInput())
-
-/** Whether the view is already being refreshed, or an open dialog still uses data of the previous year. */
-const isBusy = (): boolean =>
-  (refreshingView !== null && refreshingView === currentView()) ||
-  (hasYearChanged() && document.querySelector('.modal-content') !== null)
-
-/**
- * A refresh would clear selected text before the user can copy it. If it draws the whole screen, the focused field is
- * missing until the screen has loaded, and what the user types meanwhile is lost. So it waits up to `LONGEST_WAIT_MS`.
- */
-function wouldDisturb(): boolean {
-  const { anchorNode = null, isCollapsed = true } = getSelection() ?? {}
-  const isMarked = !isCollapsed && currentView()?.contains(anchorNode) === true
-  const isInField = currentView()?.querySelector(':is(input, select, textarea):focus') != null
-  const isInUse = isMarked || (isInField && isWholeScreenOutdated())
-  return isInUse && Date.now() - (outdatedSince ?? 0) < LONGEST_WAIT_MS
-}
-
-const isWholeScreenOutdated = (): boolean => hasYearChanged() || areRightsOutdated()
-
-function refreshDelay(since: number): number {
-  if (isUrgent) return REFRESH_DELAY_MS
-  const left = since + LONGEST_WAIT_MS - Date.now()
-  return Math.max(REFRESH_DELAY_MS, Math.min(QUIET_MS, left))
-}
-
-async function refreshScreen(): Promise<void> {
-  const view = currentView()
-  refreshingView = view
-  try {
-    if (isWholeScreenOutdated()) await drawWholeScreen()
-    else if (erpModules.refreshActiveModule) await erpModules.refreshActiveModule()
-    else handleHashChange()
-  } catch (error) {
-    console.warn('The open screen could not be refreshed:', error)
-  } finally {
-    if (refreshingView === view) refreshingView = null
-  }
-}
-
-/** Redraws the whole screen instead of only its data, and reopens its tab. */
-async function drawWholeScreen(): Promise<void> {
-  if (hasYearChanged()) clearPreviousYear()
-  markRightsDrawn()
-  const screen = currentScreen()
-  const view = currentView()
-  const tab = shownTab()
-  // `handleHashChange` opens the tab if the address names it.
-  if (!view || !tab || !screen?.switchTab || screen.tabs || !mayOpenScreen(screen)) return handleHashChange()
-  await rendererOf(screen)?.(view)
-  await callMemberWith(screen.switchTab, [tab])
+  pendingNotifications = setTimeout(() => whenSignedInAgain() || fetchNotifications(), NOTIFICATIONS_DELAY_MS)
 }
