@@ -85,3 +85,10 @@ function keysByUser(companyId: string, grants: string): Map<string, string[]> {
 function firstRowOfEachUser(rows: UserRow[]): UserRow[] {
   return [...Map.groupBy(rows, ({ id }) => id).values()].flatMap(([first]) => first ?? [])
 }
+
+/** The id, if the user exists in the company's database. Platform users may be missing there. */
+export function existingUserId(id: string | null | undefined): string | undefined {
+  return db.cachedInTransaction(`user ${id}`, () =>
+    db.get<{ id: string }>('SELECT id FROM users WHERE id = ?', id),
+  )?.id
+}

@@ -106,6 +106,10 @@ export const kindOfEntry = (type: string): DocumentKind | undefined =>
 export const kindOfMove = (type: string | null): DocumentKind | undefined =>
   KINDS.find(({ moves }) => type && moves?.[type])
 
+/** Whether the company does not book stock moves of this type. */
+export const isUnbookedKind = (companyId: string, type: string): boolean =>
+  kindOfMove(type)?.isUnbooked?.(companyId) ?? false
+
 export const costRuleOf = (type: string | null): CostRule => COST_RULES.get(type) ?? 'average'
 
 /** SQL condition for a column with the type of a move. */

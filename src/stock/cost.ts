@@ -17,15 +17,15 @@ import { updateBillsUsing } from './products/billCosting.ts'
 import type { Product } from './products/products.ts'
 import { isNegligible } from './products/productWarehouses.ts'
 import { stockInYear, stockOfYear } from './reading.ts'
-import { type CostContext, causeOf, rememberStockBefore } from './settlement.ts'
+import { beforeSettlement, type CostContext, causeOf, rememberStockBefore } from './settlement.ts'
 
 /*
  * The only module that changes the cost of a product after its creation. The cost is a weighted average, kept for each
  * fiscal year in `product_costs`; `products.cost_price` repeats that of the active year.
  *
- * Documents don't compute costs: they write stock moves. At the end of the transaction, `settlement.ts` calls
- * `updateCostsOfMovedGoods`, which derives the new cost from these moves (`costByMoves.ts`), and then books by how much
- * the value of the stock has changed. Call the functions of this module inside the transaction that causes the change.
+ * Documents don't compute costs: they write stock moves. At the end of the transaction, `updateCostsOfMovedGoods`
+ * derives the new cost from these moves (`costByMoves.ts`). Then `settlement.ts` books by how much the value of the stock
+ * has changed. Call the functions of this module inside the transaction that causes the change.
  */
 
 /**
@@ -90,36 +90,25 @@ export function registerOrderRepricing(pricing: PriceIssues): void {
   priceIssues = pricing
 }
 
-const MOVERS_KEY = {}
-
-/** The latest request that has moved goods in the open transaction, by company. */
-const movers = () =>
-  db.perTransaction(
-    MOVERS_KEY,
-    () => new Map<string, Ctx>(),
-    () => {},
-  )
-
-/** Called for every move, so that `updateCostsOfMovedGoods` can record cost changes under the right user. */
-export const recordMover = (ctx: Ctx): unknown => movers().set(ctx.companyId, ctx)
-
 /**
- * Recomputes the cost of every product that the transaction has moved. Called once at its end; `row` is the latest row
- * of `stock_moves` from before the transaction.
+ * Called for every move. The costs are updated once, at the end of the transaction, and recorded under the user of the
+ * latest move.
  */
-export function updateCostsOfMovedGoods(row: number): void {
-  for (const ctx of movers().values()) {
-    const { companyId } = ctx
-    const toReplay = movedSince(companyId, row).filter((goods) => {
-      const { productId, yearId, day } = goods
-      const stockBefore = rememberStockBefore({ ...causeOf(ctx, day), yearId }, productId)
-      const now = costAfterNewMoves(companyId, goods, stockBefore)
-      if (now !== undefined) applyCost(ctx, { productId, yearId }, { before: stockBefore.cost, now })
-      return now === undefined
-    })
-    // These go last: repricing production can change the cost of the products above, if they are made of these.
-    for (const { productId, day: date } of toReplay) recomputeCost(ctx, { productId, date })
-  }
+export const updateCostsAtEnd = (ctx: Ctx): void =>
+  beforeSettlement(ctx.companyId, (lastMove) => updateCostsOfMovedGoods(ctx, lastMove))
+
+/** Recomputes the cost of every product that was moved after the row `lastMove` of `stock_moves`. */
+function updateCostsOfMovedGoods(ctx: Ctx, lastMove: number): void {
+  const { companyId } = ctx
+  const toReplay = movedSince(companyId, lastMove).filter((goods) => {
+    const { productId, yearId, day } = goods
+    const stockBefore = rememberStockBefore({ ...causeOf(ctx, day), yearId }, productId)
+    const now = costAfterNewMoves(companyId, goods, stockBefore)
+    if (now !== undefined) applyCost(ctx, { productId, yearId }, { before: stockBefore.cost, now })
+    return now === undefined
+  })
+  // These go last: repricing production can change the cost of the products above, if they are made of these.
+  for (const { productId, day: date } of toReplay) recomputeCost(ctx, { productId, date })
 }
 
 /**

@@ -8,7 +8,7 @@ import { flatMapInTurns } from '../http/turns.ts'
 import { type CostRule, costRuleOf, hasCostRule, kindOfMove } from '../ledger/documentKinds.ts'
 import type { FiscalYear } from '../ledger/fiscal/context.ts'
 import { IssuePrices, type MispricedIssue } from './issuePrices.ts'
-import { hasActiveBill } from './products/madeCosts.ts'
+import { hasActiveBill } from './products/activeBills.ts'
 import { isNegligible } from './products/productWarehouses.ts'
 import { stockInYear, totalQuantity, type YearStock } from './reading.ts'
 

@@ -1,5 +1,6 @@
 import { sum } from '../../core/aggregates.ts'
 import { round } from '../../core/numbers.ts'
+import { existingUserId } from '../company/users.ts'
 import { db } from '../db/connections.ts'
 import { ensureAccount } from '../ledger/chart/guaranteed.ts'
 import type { GuaranteedCode } from '../ledger/chart/guaranteedChart.ts'
@@ -9,8 +10,7 @@ import { assertOpenFor } from '../ledger/fiscal/postingGate.ts'
 import { generateCountedEntryNumber } from '../ledger/journal/numbers.ts'
 import { insertEntry, type JournalEntry, type NewLine } from '../ledger/journal/writer.ts'
 import './documentKinds.ts'
-import { hasActiveBill } from './products/madeCosts.ts'
-import { existingUserId } from './writer.ts'
+import { hasActiveBill } from './products/activeBills.ts'
 
 /*
  * Writes the journal entry for differences that `settlement.ts` has found between the stock and its inventory accounts.

@@ -1,21 +1,22 @@
 import { round } from '../../core/numbers.ts'
 import { bookDecimals } from '../company/localization.ts'
+import { existingUserId } from '../company/users.ts'
 import { db } from '../db/connections.ts'
 import type { Ctx } from '../http/context.ts'
-import { ensureInventoryPostingAccount } from '../ledger/chart/guaranteed.ts'
 import { ensureChart } from '../ledger/chart/template.ts'
+import { isUnbookedKind } from '../ledger/documentKinds.ts'
 import { generateCountedEntryNumber } from '../ledger/journal/numbers.ts'
 import { insertEntry } from '../ledger/journal/writer.ts'
 import { entryLine } from './costChange.ts'
 import type { Count } from './days.ts'
+import { isByHand } from './documentKinds.ts'
 import {
   COUNT_GAIN_ACCOUNTS,
   COUNT_LOSS_ACCOUNTS,
   getPostingAcc,
   resolveWarehouseAccount,
 } from './documents/accounts.ts'
-import { causeOf, expectDifference, fixEntryDay, isUnbookedKind } from './settlement.ts'
-import { existingUserId, isByHand, type NewStockMove, type StockChange } from './writer.ts'
+import type { NewStockMove, StockChange } from './writer.ts'
 
 /*
  * Corrects the ledger after a move that is dated before a stock count.
@@ -45,13 +46,9 @@ const replacement = () =>
   )
 
 /**
- * Books the differences collected by `bookCountedGoods` after `beginReplacement`. Called at the end of the transaction.
+ * The differences collected by `bookCountedGoods` after `beginReplacement`, to be booked at the end of the transaction.
  */
-export function bookReplacedGoods(): void {
-  const goods = [...replacement().goods.values()]
-  for (const { ctx, count } of goods) fixEntryDay(causeOf(ctx, count.move_date))
-  goods.forEach(bookDifference)
-}
+export const replacedGoods = (): CountedGoods[] => [...replacement().goods.values()]
 
 /**
  * Call this before replacing a document, such as a corrected purchase. A later count has then found only the net
@@ -66,36 +63,25 @@ export function beginReplacement(): void {
  * Books how a back-dated move changes the result of the next count, on the day of the count. Gains reduce an earlier
  * loss first, and losses an earlier gain. Manual counts have no entry, so nothing is booked for them; the difference
  * stays unexplained.
+ *
+ * Returns by how much the value of the warehouse's goods changes without being booked by any document.
  */
 export function bookCountedGoods(
   ctx: Ctx,
-  { productId, unitCost, date, referenceType }: NewStockMove,
+  { productId, unitCost, referenceType }: NewStockMove,
   { warehouseId, change }: StockChange,
   count: Count,
-): void {
+): number {
   const goods = { ctx, productId, unitCost, warehouseId, change, count }
   const isCountedByHand = isByHand(count.reference_type)
-  if (isByHand(referenceType) || isUnbookedKind(ctx.companyId, referenceType)) {
-    // The move has no entry of its own, so the difference corrected here remains unexplained.
-    if (!isCountedByHand) expectUnbookedDifference(ctx, date, warehouseId, -bookDifference(goods))
-  } else if (isCountedByHand)
-    expectUnbookedDifference(ctx, date, warehouseId, -change * (count.unit_cost ?? unitCost))
-  else if (replacement().isActive)
+  // A move without an entry of its own leaves the difference corrected here unexplained.
+  if (isByHand(referenceType) || isUnbookedKind(ctx.companyId, referenceType))
+    return isCountedByHand ? 0 : -bookDifference(goods)
+  if (isCountedByHand) return -change * (count.unit_cost ?? unitCost)
+  if (replacement().isActive)
     replacement().goods.set(count.id, netDifference(replacement().goods.get(count.id), goods))
   else bookDifference(goods)
-}
-
-/** Tells `settlement.ts` that a difference in the value of a warehouse's goods is not booked by any document. */
-export function expectUnbookedDifference(
-  ctx: Ctx,
-  day: string,
-  warehouseId: string | null,
-  worth: number,
-): void {
-  if (!worth) return
-  const { companyId } = ctx
-  const { id } = resolveWarehouseAccount(companyId, warehouseId) ?? ensureInventoryPostingAccount(companyId)
-  expectDifference(causeOf(ctx, day), { worth: round(worth, bookDecimals(companyId)), inStock: id })
+  return 0
 }
 
 /** The net difference between goods and those that they replace, at the unit cost of the larger side. */
@@ -107,7 +93,8 @@ function netDifference(others: CountedGoods | undefined, goods: CountedGoods): C
 }
 
 /** Books the changed result of a count and returns by how much its value has grown. */
-function bookDifference({ ctx, productId, unitCost, warehouseId, change, count }: CountedGoods): number {
+export function bookDifference(goods: CountedGoods): number {
+  const { ctx, productId, unitCost, warehouseId, change, count } = goods
   const { companyId, user } = ctx
   const author = existingUserId(user.id) ?? null
   const decimals = bookDecimals(companyId)

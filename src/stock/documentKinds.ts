@@ -20,6 +20,9 @@ type Labels = Readonly<Record<string, string>>
 /** Kind of the moves that reverse opening stock while it is being corrected. */
 export const OPENING_CANCEL = 'OPENING_CANCEL'
 
+/** Manual moves have no journal entry. */
+export const isByHand = (referenceType: string): boolean => referenceType === 'MANUAL'
+
 const TYPE_LABELS: Labels = {
   RECEIPT: 'إذن إضافة / استلام مخزني',
   ISSUE: 'إذن صرف مخزني',

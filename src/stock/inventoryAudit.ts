@@ -1,8 +1,8 @@
 import { announceBy } from '../audit/recorder.ts'
+import { existingUserId } from '../company/users.ts'
 import { newRowId } from '../db/codes.ts'
 import { insertRow } from '../db/rows.ts'
 import type { Ctx } from '../http/context.ts'
-import { existingUserId } from './writer.ts'
 
 export type AuditedEntity =
   'product_lot' | 'product_serial' | 'warehouse_document' | 'production_order' | 'bom' | 'product'

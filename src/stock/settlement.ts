@@ -7,16 +7,15 @@ import { WAS_COUNTED } from '../db/stockDays.ts'
 import type { Ctx } from '../http/context.ts'
 import { ensureInventoryPostingAccount } from '../ledger/chart/guaranteed.ts'
 import { KEEPS_GOODS } from '../ledger/chart/inventoryAccounts.ts'
-import { kindOfMove } from '../ledger/documentKinds.ts'
+import { isUnbookedKind } from '../ledger/documentKinds.ts'
 import { getActiveFiscalYearRecord, resolveFiscalYearIdForDate } from '../ledger/fiscal/context.ts'
 import { COUNTED_ENTRY, type NewLine } from '../ledger/journal/writer.ts'
-import { updateCostsOfMovedGoods } from './cost.ts'
 import { addSaleCost, bookCostChange, dayInYear, type EntryDay, entryLine, openDayIn } from './costChange.ts'
-import { bookReplacedGoods } from './countedGoods.ts'
+import { bookDifference, replacedGoods } from './countedGoods.ts'
 import { resolveWarehouseAccount } from './documents/accounts.ts'
 import { updateReceiptEntries } from './documents/receiptEntries.ts'
 import { amountToBook, isLargeEnoughToBook, storeWaitingAmount } from './fractions.ts'
-import { hasActiveBill } from './products/madeCosts.ts'
+import { hasActiveBill } from './products/activeBills.ts'
 import { stockInYear, type YearStock } from './reading.ts'
 import { valueAt } from './worth.ts'
 
@@ -30,8 +29,9 @@ import { valueAt } from './worth.ts'
  *
  * 1. While the transaction runs, `rememberStockBefore` stores quantity and cost of each product before its first
  *    change. `writer.ts` calls it for every stock move, `cost.ts` for every new cost.
- * 2. `updateCostsOfMovedGoods` (`cost.ts`) sets the cost that follows from the moves (`costByMoves.ts`).
- * 3. `bookReplacedGoods` (`countedGoods.ts`) corrects what later stock counts have found.
+ * 2. `updateCostsOfMovedGoods` (`cost.ts`) sets the cost that follows from the moves (`costByMoves.ts`). `cost.ts` asks
+ *    for this by `beforeSettlement`.
+ * 3. `bookReplacedGoods` corrects what later stock counts have found (`countedGoods.ts`).
  * 4. `settle` compares, for each inventory account, by how much the value of its stock has changed with what the
  *    transaction's entries have booked there.
  * 5. `bookCostChange` (`costChange.ts`) books the difference against the cost of goods sold. Differences of a few cents
@@ -74,7 +74,7 @@ interface YearChanges {
   latest: Map<string, YearStock>
   known: KnownDifference[]
   carried: CarriedGoods[]
-  /** Date and period for the entry, if set before the end by `fixEntryDay`. */
+  /** Date and period for the entry, if set before the end by `bookReplacedGoods`. */
   entryDay?: EntryDay
   decimals: number
 }
@@ -104,6 +104,8 @@ interface Transaction {
   lastEntry: number
   lastMove: number
   changesByYear: YearChanges[]
+  /** What `beforeSettlement` has been given, by company id. */
+  costUpdates: Map<string, (lastMove: number) => void>
 }
 
 /** The changes of one product in the transaction. */
@@ -138,12 +140,11 @@ export function expectDifference(cause: Cause, difference: KnownDifference): voi
 }
 
 /**
- * Fixes date and period of the differences to those of the latest entry so far, even if the transaction writes entries
- * on other days later.
+ * Has the costs of a company's goods updated at the end of the transaction, before their value is compared with the
+ * ledger. Only the latest function is called, with the latest row of `stock_moves` from before the transaction.
  */
-export function fixEntryDay(cause: Cause): void {
-  const ofYear = changesInYear(cause)
-  ofYear.entryDay = latestEntryDay(ofYear)
+export function beforeSettlement(companyId: string, updateCosts: (lastMove: number) => void): void {
+  transaction().costUpdates.set(companyId, updateCosts)
 }
 
 /** Announces goods that move from one fiscal year to another together with the entries of their documents. */
@@ -189,15 +190,29 @@ const transaction = (): Transaction =>
       const latest = db.get<{ entry: number | null; move: number | null }>(
         'SELECT (SELECT MAX(rowid) FROM journal_entries) AS entry, (SELECT MAX(rowid) FROM stock_moves) AS move',
       )
-      return { lastEntry: latest?.entry ?? 0, lastMove: latest?.move ?? 0, changesByYear: [] }
+      const [lastEntry, lastMove] = [latest?.entry ?? 0, latest?.move ?? 0]
+      return { lastEntry, lastMove, changesByYear: [], costUpdates: new Map() }
     },
-    ({ changesByYear, lastMove }) => {
-      updateCostsOfMovedGoods(lastMove)
+    ({ changesByYear, costUpdates, lastMove }) => {
+      for (const updateCosts of costUpdates.values()) updateCosts(lastMove)
       bookReplacedGoods()
       changesByYear.forEach(settle)
       updateReceiptEntries(lastMove)
     },
   )
+
+/**
+ * Books the changed results of later counts, on their days. The other differences keep date and period of the latest
+ * entry before these.
+ */
+function bookReplacedGoods(): void {
+  const goods = replacedGoods()
+  for (const { ctx, count } of goods) {
+    const ofYear = changesInYear(causeOf(ctx, count.move_date))
+    ofYear.entryDay = latestEntryDay(ofYear)
+  }
+  goods.forEach(bookDifference)
+}
 
 interface GoodsToMove {
   productId: string
@@ -386,10 +401,6 @@ const isBooked = (
   { cause: { companyId } }: YearChanges,
   { reference_type, isByHand }: Pick<Moved, 'reference_type' | 'isByHand'>,
 ): boolean => !isByHand && !isUnbookedKind(companyId, reference_type)
-
-/** Whether the company does not book the stock moves of this kind. */
-export const isUnbookedKind = (companyId: string, referenceType: string): boolean =>
-  kindOfMove(referenceType)?.isUnbooked?.(companyId) ?? false
 
 /**
  * A company can keep its production out of the ledger; then later cost changes of manufactured products are not booked

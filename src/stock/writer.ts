@@ -1,20 +1,24 @@
 import { randomUUID } from 'node:crypto'
 import { sum } from '../../core/aggregates.ts'
 import { isExact, round } from '../../core/numbers.ts'
+import { bookDecimals } from '../company/localization.ts'
+import { existingUserId } from '../company/users.ts'
 import { newRowId } from '../db/codes.ts'
 import { db } from '../db/connections.ts'
 import { insertRow } from '../db/rows.ts'
 import type { Ctx } from '../http/context.ts'
 import { Refusal } from '../http/refusal.ts'
+import { ensureInventoryPostingAccount } from '../ledger/chart/guaranteed.ts'
 import { resolveFiscalYearIdForDate } from '../ledger/fiscal/context.ts'
 import { assertInYear } from '../ledger/fiscal/missingYear.ts'
-import { addSavedOnUnsold, copyCostToYear, recordMover } from './cost.ts'
-import { bookCountedGoods, expectUnbookedDifference } from './countedGoods.ts'
+import { addSavedOnUnsold, copyCostToYear, updateCostsAtEnd } from './cost.ts'
+import { bookCountedGoods } from './countedGoods.ts'
 import { addMoveToDays, type Count, heldOn, positionOfReversal, undoneOf } from './days.ts'
-import './documentKinds.ts'
+import { isByHand } from './documentKinds.ts'
+import { resolveWarehouseAccount } from './documents/accounts.ts'
 import { stockInYear } from './reading.ts'
 import './takeover.ts'
-import { causeOf, rememberStockBefore } from './settlement.ts'
+import { causeOf, expectDifference, rememberStockBefore } from './settlement.ts'
 
 /*
  * The only module that writes stock moves. `writeStockMove` also updates everything derived from them: daily balances,
@@ -121,7 +125,8 @@ export function writeStockMove(ctx: Ctx, asked: NewStockMove): WrittenStockMove 
     })
     for (const { count, ...change } of written)
       if (count) {
-        bookCountedGoods(ctx, move, change, count)
+        const unbooked = bookCountedGoods(ctx, move, change, count)
+        expectUnbookedDifference(ctx, date, change.warehouseId, unbooked)
         addSavedOnUnsold(yearId, move.productId, change.change * ((count.unit_cost ?? 0) - stockBefore.cost))
       } else if (isByHand(move.referenceType)) {
         // Read the cost again, because a bill of materials may have changed it since the start of the transaction.
@@ -129,7 +134,7 @@ export function writeStockMove(ctx: Ctx, asked: NewStockMove): WrittenStockMove 
         expectUnbookedDifference(ctx, date, change.warehouseId, change.change * cost)
       }
     updateStoredTotals(companyId, move.productId, written)
-    recordMover(ctx)
+    updateCostsAtEnd(ctx)
     return {
       id: row.id,
       moveNumber: row.move_number,
@@ -139,6 +144,14 @@ export function writeStockMove(ctx: Ctx, asked: NewStockMove): WrittenStockMove 
       },
     }
   })
+}
+
+/** Tells `settlement.ts` that a difference in the value of a warehouse's goods is not booked by any document. */
+function expectUnbookedDifference(ctx: Ctx, day: string, warehouseId: string | null, worth: number): void {
+  if (!worth) return
+  const { companyId } = ctx
+  const { id } = resolveWarehouseAccount(companyId, warehouseId) ?? ensureInventoryPostingAccount(companyId)
+  expectDifference(causeOf(ctx, day), { worth: round(worth, bookDecimals(companyId)), inStock: id })
 }
 
 const REVERSED_KEY = {}
@@ -203,9 +216,6 @@ export function assertExact(quantity: number, unitCost: number): void {
   if (isExact(quantity, 4) && isExact(quantity * unitCost)) return
   throw new Refusal('الكمية أو قيمتها أكبر من أن يحفظها المخزون بدقة. يرجى مراجعة الكمية والتكلفة.')
 }
-
-/** Manual moves have no journal entry. */
-export const isByHand = (referenceType: string): boolean => referenceType === 'MANUAL'
 
 /** Updates the stored totals over all fiscal years. */
 function updateStoredTotals(
@@ -272,10 +282,3 @@ export function nextMoveCount(companyId: string): number {
 const countMoves = (companyId: string): number =>
   db.get<{ moves: number }>('SELECT COUNT(*) AS moves FROM stock_moves WHERE company_id = ?', companyId)
     ?.moves ?? 0
-
-/** The id, if the user exists in the company's database. Platform users may be missing there. */
-export function existingUserId(id: string | null | undefined): string | undefined {
-  return db.cachedInTransaction(`user ${id}`, () =>
-    db.get<{ id: string }>('SELECT id FROM users WHERE id = ?', id),
-  )?.id
-}

@@ -1,4 +1,5 @@
 import { isolateLeftToRight } from '../../core/text.ts'
+import { DOCUMENT_CODE } from './cells.ts'
 import { type Html, html } from './html.ts'
 
 /**
@@ -7,13 +8,6 @@ import { type Html, html } from './html.ts'
  */
 const NUMBER =
   /(?<=[\u0600-\u06FF][^A-Za-z\u2066]*)((?:[+-](?:[A-Z]{3}\u00a0)?)?\d+(?:[-.,:/]\d+)*(?:[A-Za-z](?:[\w.:-]*\w)?)?)/
-
-/**
- * A code such as INV-2026-0016, which would otherwise break at its hyphens. Longer codes may break, because
- * narrow columns lack the room. It is never only the beginning of a code such as AB-12/45, whose end would then move to
- * its other side.
- */
-export const DOCUMENT_CODE = /(?<![\w-])((?=[\w-]{3,24}(?![\w-]))[A-Z]+(?:-[A-Z\d]+)+)(?![\w-]|[./]\w)/
 
 /**
  * A sentence as markup, with each number after Arabic letters isolated. Otherwise a date reads backwards

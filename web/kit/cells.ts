@@ -2,7 +2,6 @@
  * Adjusts table cells after drawing, so that long texts get room, codes don't break and amounts stay
  * readable.
  */
-import { DOCUMENT_CODE } from './bidi.ts'
 
 /** Texts up to this length fit a column without a minimum width. */
 const SHORT_TEXT_LENGTH = 14
@@ -15,6 +14,13 @@ const TWO_LINE_LENGTH = 60
 const NAME_LENGTH = 30
 /** A text longer than this is a note, which the style sheet cuts off after some lines. */
 const NOTE_LENGTH = 90
+
+/**
+ * A code such as INV-2026-0016, which would otherwise break at its hyphens. Longer codes may break, because
+ * narrow columns lack the room. It is never only the beginning of a code such as AB-12/45, whose end would then move to
+ * its other side.
+ */
+export const DOCUMENT_CODE = /(?<![\w-])((?=[\w-]{3,24}(?![\w-]))[A-Z]+(?:-[A-Z\d]+)+)(?![\w-]|[./]\w)/
 
 const CURRENCY = /(?<=^[(+-]*)[A-Z]{3}\u00a0/
 

@@ -1,11 +1,11 @@
 /** Keeps the costs that are stored with an order up to date after each movement. */
 import { round } from '../../../core/numbers.ts'
 import { bookDecimals } from '../../company/localization.ts'
+import { existingUserId } from '../../company/users.ts'
 import { newRowId } from '../../db/codes.ts'
 import { db } from '../../db/connections.ts'
 import { insertRow, updateRow } from '../../db/rows.ts'
 import type { Ctx } from '../../http/context.ts'
-import { existingUserId } from '../../stock/writer.ts'
 import { loadOrderCostingInputs, type OrderCostingInput } from '../costing/inputs.ts'
 import {
   calculateProductionOrderCosting,

@@ -1,12 +1,13 @@
 import { numberOrZero, round } from '../../../core/numbers.ts'
 import { textOf } from '../../../core/text.ts'
 import { bookDecimals } from '../../company/localization.ts'
+import { existingUserId } from '../../company/users.ts'
 import { findOwned } from '../../db/owned.ts'
 import { insertRow } from '../../db/rows.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
 import type { RequestData } from '../../http/requestFields.ts'
-import { assertExact, existingUserId } from '../../stock/writer.ts'
+import { assertExact } from '../../stock/writer.ts'
 import { namedCostCenter } from '../costCenters.ts'
 import {
   type CostAllocationType,

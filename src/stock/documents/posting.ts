@@ -1,4 +1,5 @@
 import { sum } from '../../../core/aggregates.ts'
+import { existingUserId } from '../../company/users.ts'
 import { db } from '../../db/connections.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
@@ -9,7 +10,7 @@ import { quantityLeaving } from '../lastPack.ts'
 import { assertTrackable, type TrackedMovement, trackLine } from '../lots/tracking.ts'
 import { writeAdjustment } from '../moves/recording.ts'
 import { allowsNegativeStock } from '../negativeStock.ts'
-import { existingUserId, writeStockMove } from '../writer.ts'
+import { writeStockMove } from '../writer.ts'
 import { assertDocumentAvailable } from './availability.ts'
 import {
   baseUnitCost,

@@ -12,7 +12,7 @@ import { lastMoveOf, positionOfReversal } from '../days.ts'
 import { logInventoryAudit } from '../inventoryAudit.ts'
 import { addRemedyToShortage } from '../leftBehind.ts'
 import { allowsNegativeStock } from '../negativeStock.ts'
-import { openingGoods } from '../products/openingCorrection.ts'
+import { openingGoods } from '../products/openingGoods.ts'
 import { deactivateCounts } from '../writer.ts'
 import { assertLineAvailable } from './availability.ts'
 import {

@@ -1,4 +1,5 @@
 import { textOf } from '../../../core/text.ts'
+import { existingUserId } from '../../company/users.ts'
 import { newRowId } from '../../db/codes.ts'
 import { db } from '../../db/connections.ts'
 import { findOwned, requireOwned } from '../../db/owned.ts'
@@ -8,7 +9,6 @@ import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { logInventoryAudit } from '../inventoryAudit.ts'
 import { MISSING_PRODUCT, type Product } from '../products/products.ts'
-import { existingUserId } from '../writer.ts'
 import type { ProductLot } from './lots.ts'
 import { namedId } from './references.ts'
 

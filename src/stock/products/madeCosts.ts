@@ -1,7 +1,7 @@
 import { companyToday } from '../../company/localization.ts'
 import { db } from '../../db/connections.ts'
-import { and, inList } from '../../db/sql.ts'
 import { setCostFromBill } from '../cost.ts'
+import { activeBills } from './activeBills.ts'
 import { billCosting } from './billCosting.ts'
 import type { Product } from './products.ts'
 import { isNegligible } from './productWarehouses.ts'
@@ -26,22 +26,6 @@ export function refreshMadeCosts(companyId: string, products: readonly Product[]
   }
 }
 
-/** The active bill of each product, the newest if there are several. */
-function activeBills(companyId: string, products: readonly Product[]): Map<string, string> {
-  const { sql, params } = and(
-    { sql: 'company_id = ? AND is_active = 1', params: [companyId] },
-    inList(
-      'finished_product_id',
-      products.map(({ id }) => id),
-    ),
-  )
-  const bills = db.all<{ id: string; finished_product_id: string }>(
-    `SELECT id, finished_product_id FROM boms WHERE ${sql} ORDER BY created_at, rowid`,
-    ...params,
-  )
-  return new Map(bills.map((bill) => [bill.finished_product_id, bill.id]))
-}
-
 function takeCost(product: Product, unitCost: number): void {
   if (!(unitCost > 0) || isNegligible(unitCost - product.cost_price)) return
   const { company_id: companyId } = product
@@ -51,11 +35,3 @@ function takeCost(product: Product, unitCost: number): void {
     db.savepoint(() => setCostFromBill(author, product, unitCost)),
   )
 }
-
-/** Whether the product has an active bill of materials. */
-export const hasActiveBill = (companyId: string, productId: string): boolean =>
-  db.get(
-    'SELECT 1 FROM boms WHERE company_id = ? AND finished_product_id = ? AND is_active = 1',
-    companyId,
-    productId,
-  ) !== undefined

@@ -13,7 +13,8 @@ import { postDocument } from '../documents/posting.ts'
 import { createManualMove } from '../moves/recording.ts'
 import { createWarehouse } from '../warehouses/maintenance.ts'
 import { createProduct } from './creation.ts'
-import { correctOpeningGoods, openingGoods } from './openingCorrection.ts'
+import { correctOpeningGoods } from './openingCorrection.ts'
+import { openingGoods } from './openingGoods.ts'
 import { getProduct } from './products.ts'
 
 const ctx = ctxOf()

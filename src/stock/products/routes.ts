@@ -7,7 +7,8 @@ import { flatMapInTurns } from '../../http/turns.ts'
 import { createProduct } from './creation.ts'
 import { getLowStockProducts } from './lowStock.ts'
 import { deleteProduct, toggleProductActive, updateProduct } from './maintenance.ts'
-import { correctOpeningGoods, openingGoods } from './openingCorrection.ts'
+import { correctOpeningGoods } from './openingCorrection.ts'
+import { openingGoods } from './openingGoods.ts'
 import { getProduct, MISSING_PRODUCT, productPortions } from './products.ts'
 
 const view = can('inventory.product.view')

@@ -20,8 +20,7 @@ import { session } from '../../shell/session.ts'
 import { namesText } from '../trade/currentName.ts'
 import type { ReportTab } from './filters.ts'
 import { natureName, sectionName, statementName } from './mappings.ts'
-import { lineOf } from './statements/balance.ts'
-import { companyName } from './statements/income.ts'
+import { companyName, lineOf } from './statements/parts.ts'
 
 interface Workbook {
   filename: string

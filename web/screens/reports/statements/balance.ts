@@ -6,7 +6,7 @@ import { act, type Html, html, icon, notice } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
 import { drawReport } from '../loading.ts'
 import { openLineItemDrilldownModal, openPendingLine } from './drilldown.ts'
-import { companyName, labelledAmount } from './income.ts'
+import { companyName, labelledAmount, lineOf } from './parts.ts'
 
 export async function renderBalanceSheetTab(view: HTMLElement): Promise<void> {
   const isShown = await drawReport<BalanceSheet>(view, {
@@ -20,16 +20,6 @@ export async function renderBalanceSheetTab(view: HTMLElement): Promise<void> {
     draw,
   })
   if (isShown) openPendingLine('balance-sheet')
-}
-
-/** Finds a line of the balance sheet by its group and name. */
-export function lineOf(
-  sheet: BalanceSheet,
-  group: readonly string[] | undefined,
-  line: string,
-): BalanceLine | undefined {
-  const place = (group ?? []).reduce<unknown>((part, name) => Object(part)[name], sheet)
-  return Object(place)[line] as BalanceLine | undefined
 }
 
 function draw(sheet: BalanceSheet): Html {

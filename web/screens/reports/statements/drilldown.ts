@@ -19,7 +19,7 @@ import {
   showToast,
 } from '../../../kit/index.ts'
 import { addMembers, erpModules } from '../../../shell/modules.ts'
-import { lineOf } from './balance.ts'
+import { lineOf } from './parts.ts'
 
 type StatementTab = 'pnl' | 'balance-sheet'
 type Accounts = readonly (IncomeAccount | BalanceAccount)[]

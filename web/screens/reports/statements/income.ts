@@ -3,9 +3,9 @@ import type { IncomeLine, IncomeStatement, MisplacedAccount } from '../../../../
 import { moneyText } from '../../../engines/index.ts'
 import { act, type Html, html, icon, notice } from '../../../kit/index.ts'
 import { erpModules } from '../../../shell/modules.ts'
-import { session } from '../../../shell/session.ts'
 import { drawReport } from '../loading.ts'
 import { openLineItemDrilldownModal, openPendingLine } from './drilldown.ts'
+import { companyName, labelledAmount } from './parts.ts'
 
 export async function renderIncomeStatementTab(view: HTMLElement): Promise<void> {
   const isShown = await drawReport<IncomeStatement>(view, {
@@ -20,9 +20,6 @@ export async function renderIncomeStatementTab(view: HTMLElement): Promise<void>
   })
   if (isShown) openPendingLine('pnl')
 }
-
-export const companyName = (company: { name?: string | null } | undefined): string =>
-  company?.name || session.currentCompany?.name || 'الشركة'
 
 function draw({ company, filters, summary, reconciliation, sections }: IncomeStatement): Html {
   const { isReconciled, message, difference, accounts } = reconciliation
@@ -45,10 +42,6 @@ const misplaced = (accounts: readonly MisplacedAccount[]): Html =>
       ({ code, name_ar, amount }) =>
         html`<li><bdi>${code}</bdi> - ${name_ar}: <bdi class="nowrap">${moneyText(amount)}</bdi></li>`,
     )}</ul>`
-
-/** An amount within a sentence. `nowrap` keeps its minus sign with it. */
-export const labelledAmount = (label: string, amount: number): Html =>
-  html`<b>${label} <bdi class="nowrap">${moneyText(amount)}</bdi></b>`
 
 function lineRow({
   key,

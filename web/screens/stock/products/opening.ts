@@ -1,5 +1,5 @@
 /** Corrects the quantity and cost of opening stock that was entered wrongly. */
-import type { OpeningGoods } from '../../../../src/stock/products/openingCorrection.ts'
+import type { OpeningGoods } from '../../../../src/stock/products/openingGoods.ts'
 import { preventPostingByEnter } from '../../../frame/index.ts'
 import {
   act,
