@@ -158,6 +158,15 @@ export function companiesWithBooks(): string[] {
 }
 
 /**
+ * Whether the open file has only a copy of the company and its users. If `config.json` is lost, the server opens the
+ * platform file, and what users enter there would be missing in the company's books.
+ */
+export const isMereCopy = (companyId: string | null): boolean =>
+  companyId !== null &&
+  !hasOwnPlatformFile() &&
+  !db.get('SELECT 1 FROM branches WHERE company_id = ?', companyId)
+
+/**
  * Deletes users from the platform file whom the books of their company no longer contain, as after a restore.
  * Otherwise they could continue to work, and the company could not see or block them. Companies in `before`,
  * which had their books in the file until now, are deleted too if they are gone, so that they can sign up

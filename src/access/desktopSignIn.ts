@@ -4,7 +4,7 @@ import { db } from '../db/connections.ts'
 import { Refusal } from '../http/refusal.ts'
 import { type Account, BLOCKED_STATUSES, platformStatusOf } from './accounts.ts'
 import { openCompanyNamed } from './companies.ts'
-import { copySession, ensureInBothFiles } from './companyCopies.ts'
+import { copySession, ensureInBothFiles, isMereCopy } from './companyCopies.ts'
 import { assertNotGuessing, recordWrongPassword } from './guessing.ts'
 import { getInstallation } from './installation.ts'
 import { MAX_FAILURES, minutesLeft } from './lockout.ts'
@@ -97,6 +97,7 @@ function requireSignInUser(request: DesktopSignIn): { company: Company; user: Us
   const company = openCompanyNamed(companyName)
   const user = userNamed(company.id, userName)
   ensureInBothFiles(company, user.id)
+  assertBooksKnown(company.id)
   assertNotDisabled(user)
   assertNotLocked(user)
   return { company, user }
@@ -146,6 +147,14 @@ function assertBooksHere(companyId: string): void {
   throw refusal(
     'COMPANY_ELSEWHERE',
     `يعمل هذا الخادم الآن لمنشأة "${company.name}"، وبيانات منشأتك في مجلد آخر. يستطيع مدير منشأتك فتحها من جديد من معالج الإعداد على جهاز الخادم.`,
+  )
+}
+
+function assertBooksKnown(companyId: string): void {
+  if (!isMereCopy(companyId)) return
+  throw refusal(
+    'COMPANY_ELSEWHERE',
+    'لا يعرف البرنامج مكان بيانات منشأتك، ولم يضع منها شيء. افتحها من معالج الإعداد على جهاز الخادم: "فتح منشأة موجودة من مجلدها".',
   )
 }
 

@@ -80,13 +80,12 @@ const DATA_ELSEWHERE =
   'إن كان مجلد البيانات سليماً في مكان آخر، كأن تغيّر حرف القرص، فاختر "فتح منشأة موجودة من مجلدها" وحدده، فتعود كل البيانات ولا يلزم شيء بعد ذلك.'
 
 function recoverySteps(file: string, isThere: boolean): string[] {
-  const { configFile } = appPaths()
+  const { configFile, sharedConfigFile } = appPaths()
+  const records = [...new Set([configFile, sharedConfigFile])].filter((record) => existsSync(record))
   return [
     'أغلق البرنامج نهائياً.',
     ...(isThere ? [`انقل الملف التالف إلى مكان آخر، ولا تحذفه: ${isolateLeftToRight(file)}`] : []),
-    ...(existsSync(configFile)
-      ? [`احذف الملف الذي يسجّل مكان البيانات: ${isolateLeftToRight(configFile)}`]
-      : []),
+    ...records.map((record) => `احذف الملف الذي يسجّل مكان البيانات: ${isolateLeftToRight(record)}`),
     `شغّل البرنامج، وافتح ${isolateLeftToRight(`http://localhost:${process.env.PORT || 3000}/first-run`)} في المتصفح.`,
     // Windows may give a drive another letter. The data on it is then newer than the latest backup.
     ...(isThere ? [] : [DATA_ELSEWHERE]),

@@ -1,7 +1,9 @@
 import assert from 'node:assert/strict'
-import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { execFileSync } from 'node:child_process'
+import { cpSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join, relative } from 'node:path'
 import { afterEach, describe, it } from 'node:test'
+import { pathToFileURL } from 'node:url'
 import { replaceFs } from '../../tests/files.ts'
 import { ensureDirectoryStructure, getSuggestedNewDataDir, validateTargetDirectory } from './dataFolder.ts'
 import { dataConfigService, MOVED_NOTICE } from './dataLocation.ts'
@@ -53,6 +55,27 @@ describe('config.json', () => {
     assert.equal(dataConfigService.config.dataPath, home)
     assert.equal(error.mock.calls[0]?.arguments[0], '[DataConfig] Failed to write config.json:')
   })
+})
+
+it('another Windows user of this computer gets the same data folder', () => {
+  // Servers with `QORVELIUM_HOME` do not have a configuration per user, so this needs a program of its own.
+  const program = join(home, 'program')
+  for (const part of ['core', 'src'])
+    cpSync(join(appPaths().program, part), join(program, part), { recursive: true })
+  mkdirSync(join(program, 'data'))
+  const module = JSON.stringify(pathToFileURL(join(program, 'src/db/dataLocation.ts')))
+  const runAs = (user: string, code: string) =>
+    execFileSync(
+      process.execPath,
+      [
+        '--input-type=module',
+        '-e',
+        `const { dataConfigService: service } = await import(${module}); ${code}`,
+      ],
+      { env: { ...process.env, QORVELIUM_HOME: '', APPDATA: join(home, user) }, encoding: 'utf8' },
+    )
+  runAs('mona', "service.saveConfigStrictly({ dataPath: 'books', isConfigured: true })")
+  assert.equal(runAs('ahmed', 'console.log(service.config.dataPath)'), 'books\n')
 })
 
 describe('the data folder', () => {

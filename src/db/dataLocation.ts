@@ -46,7 +46,6 @@ export const MOVED_NOTICE = 'SAFELY_MIGRATED_TO_NEW_LOCATION.txt'
 export const NEW_FOLDER_LABEL = 'الموقع الجديد النشط: '
 
 const WINDOWS_DATA_DIR = 'D:\\QORVELIUM Data'
-const WINDOWS_FALLBACK_DIR = 'C:\\QORVELIUM Data'
 
 /** The folder for company data as long as none has been chosen. */
 function getDefaultDataDir(): string {
@@ -54,7 +53,6 @@ function getDefaultDataDir(): string {
   if (process.platform === 'win32' && !process.env.QORVELIUM_HOME) {
     const isOwnDrive = existsSync('D:\\') && (!isOnNetwork('D:\\') || companyDbFile(WINDOWS_DATA_DIR))
     if (isOwnDrive && isWritable(WINDOWS_DATA_DIR)) return WINDOWS_DATA_DIR
-    return existsSync(dataDir) ? dataDir : WINDOWS_FALLBACK_DIR
   }
   return existsSync(dataDir) ? dataDir : fallbackDataDir
 }
@@ -84,23 +82,48 @@ function isWritable(folder: string): boolean {
 }
 
 function loadConfig(): DataConfig {
-  const { configFile } = appPaths()
-  try {
-    if (existsSync(configFile)) {
-      const stored: unknown = JSON.parse(retryWhileLocked(() => readFileSync(configFile, 'utf8')))
-      if (stored && typeof stored === 'object' && !Array.isArray(stored)) return stored as DataConfig
-      throw new Error('it holds no JSON object')
+  const { configFile, sharedConfigFile } = appPaths()
+  const own = readConfig(configFile)
+  if (own && !existsSync(sharedConfigFile)) shareConfig(own)
+  const stored = own ?? (configFile === sharedConfigFile ? undefined : readConfig(sharedConfigFile))
+  return (
+    stored ?? {
+      dataPath: followMoves(getDefaultDataDir()),
+      isConfigured: false,
+      serverUrl: 'http://localhost:3000',
+      appVersion: '1.0.0',
+      lastMigration: null,
+      createdAt: nowUtc(),
     }
+  )
+}
+
+function readConfig(file: string): DataConfig | undefined {
+  try {
+    if (!existsSync(file)) return undefined
+    const stored: unknown = JSON.parse(retryWhileLocked(() => readFileSync(file, 'utf8')))
+    if (stored && typeof stored === 'object' && !Array.isArray(stored)) return stored as DataConfig
+    throw new Error('it holds no JSON object')
   } catch (error) {
     console.warn('[DataConfig] Could not parse config.json, using defaults:', (error as Error).message)
+    return undefined
   }
-  return {
-    dataPath: followMoves(getDefaultDataDir()),
-    isConfigured: false,
-    serverUrl: 'http://localhost:3000',
-    appVersion: '1.0.0',
-    lastMigration: null,
-    createdAt: nowUtc(),
+}
+
+/**
+ * Lets other Windows users of this computer open the same data. Without a configuration, the program would open its own
+ * database for them: the company's users can sign in there, but what they enter is missing in the company's books.
+ */
+function shareConfig(config: DataConfig): void {
+  const { configFile, sharedConfigFile } = appPaths()
+  if (configFile === sharedConfigFile || !config.isConfigured) return
+  try {
+    writeFileAtomic(sharedConfigFile, JSON.stringify(config, null, 2))
+  } catch (error) {
+    console.warn(
+      '[DataConfig] Other users of this computer will not find the data:',
+      (error as Error).message,
+    )
   }
 }
 
@@ -127,6 +150,7 @@ function saveConfigStrictly(updates: DataConfig): DataConfig {
   const config = withUpdates(updates)
   mkdirSync(dirname(configFile), { recursive: true })
   writeFileAtomic(configFile, JSON.stringify(config, null, 2))
+  shareConfig(config)
   dataConfigService.config = config
   return config
 }

@@ -11,11 +11,13 @@ export interface AppPaths {
   platformDb: string
   /** Records in which folder the company's data lies. */
   configFile: string
+  /** The same file, unless Windows users have files of their own. Then it is a copy of the one saved last. */
+  sharedConfigFile: string
   /** Pages, styles and images. They belong to the code, so `QORVELIUM_HOME` does not move them. */
   publicDir: string
   /** Installers offered on the public site. They are uploaded, so this folder must be writable. */
   downloadsDir: string
-  /** The folder for company data where no better one is found. */
+  /** The folder for company data where no better one is found. On Windows, all users of the computer can reach it. */
   fallbackDataDir: string
 }
 
@@ -31,14 +33,19 @@ export function appPaths(): AppPaths {
   const dataDir = join(home, 'data')
   const publicDir = join(PROGRAM, 'public')
   const perUser = moved ? undefined : process.env.APPDATA
+  const sharedConfigFile = join(dataDir, 'config.json')
   return {
     program: PROGRAM,
     home,
     dataDir,
     platformDb: join(dataDir, 'qorvelium.db'),
-    configFile: join(perUser ? join(perUser, 'QorveliumERP') : dataDir, 'config.json'),
+    configFile: perUser ? join(perUser, 'QorveliumERP', 'config.json') : sharedConfigFile,
+    sharedConfigFile,
     publicDir,
     downloadsDir: join(moved ? home : publicDir, 'downloads'),
-    fallbackDataDir: join(moved ? home : homedir(), 'QorveliumERP_Data'),
+    fallbackDataDir:
+      process.platform === 'win32' && !moved
+        ? 'C:\\QORVELIUM Data'
+        : join(moved ? home : homedir(), 'QorveliumERP_Data'),
   }
 }

@@ -35,13 +35,14 @@ export function lanAddresses(): LanAddress[] {
 const UNUSED_ADDRESS = '192.0.2.1'
 
 /**
- * The address under which other computers reach this one. Connecting a UDP socket reveals the network
- * interface in use without sending anything. If there is no route, the first address that was not
- * self-assigned (169.254) is used.
+ * The address under which other computers reach this one: the one in `HOST`, if the server listens only there.
+ * Otherwise, connecting a UDP socket reveals the network interface in use without sending anything. If there is
+ * no route, the first address that was not self-assigned (169.254) is used.
  */
 export async function primaryLanAddress(): Promise<string | undefined> {
   const addresses = lanAddresses().map(({ address }) => address)
-  const used = await localAddressTowards(UNUSED_ADDRESS)
+  const { HOST = '' } = process.env
+  const used = addresses.includes(HOST) ? HOST : await localAddressTowards(UNUSED_ADDRESS)
   return addresses.find((address) => address === used) ?? addresses.find((one) => !one.startsWith('169.254'))
 }
 

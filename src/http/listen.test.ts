@@ -4,8 +4,10 @@ import { Server } from 'node:net'
 import { networkInterfaces } from 'node:os'
 import { join } from 'node:path'
 import { it } from 'node:test'
+import { readPairingCode } from '../../core/pairing.ts'
 import { PASSWORD, startServer } from '../../tests/harness.ts'
 import { db } from '../db/connections.ts'
+import { lanAddresses } from './lan.ts'
 import { listen } from './listen.ts'
 
 it('without HOST the server is reachable under all loopback addresses, and stores them in one spelling', async () => {
@@ -23,6 +25,14 @@ it('without HOST the server is reachable under all loopback addresses, and store
     assert.match(answer.headers.get('keep-alive') ?? '', /timeout=60/)
   }
   assert.deepEqual(db.all('SELECT DISTINCT ip_address FROM sessions'), [{ ip_address: '127.0.0.1' }])
+})
+
+it('a server that listens on one network card sends workstations there, and its own computer still reaches it', async () => {
+  const HOST = lanAddresses().at(-1)?.address ?? '127.0.0.1'
+  const { url, api } = await startServer({ HOST })
+  assert.equal(new URL(url).hostname, '127.0.0.1')
+  const { data } = await api<{ pairingToken: string }>('GET', 'lan/status')
+  assert.equal(readPairingCode(data.pairingToken)?.host, HOST)
 })
 
 it('a port that is reserved by the system is reported like one in use', (test) => {

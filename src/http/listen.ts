@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process'
 import type { RequestListener, Server } from 'node:http'
-import type { AddressInfo } from 'node:net'
+import { type AddressInfo, createServer as createTcpServer } from 'node:net'
 import { type LanAddress, lanAddresses } from './lan.ts'
 import { identifyServer } from './otherServers.ts'
 
@@ -66,7 +66,23 @@ export function listen(): Promise<Server> {
     // `listen` throws at once if the number is no valid port.
     void end(error as Error)
   }
-  return new Promise((resolve) => server.on('listening', () => resolve(server)))
+  return new Promise((resolve) =>
+    server.on('listening', () => {
+      if (process.env.HOST) listenLocally(server)
+      resolve(server)
+    }),
+  )
+}
+
+/**
+ * If `HOST` names the address of a network card, this computer's own window and browser still look for the server at
+ * `localhost`. The port is taken there if `HOST` includes it, or by another server with its own `HOST`.
+ */
+function listenLocally(server: Server): void {
+  createTcpServer({ allowHalfOpen: true, noDelay: true }, (socket) => server.emit('connection', socket))
+    .on('error', () => {})
+    .listen((server.address() as AddressInfo).port, '127.0.0.1')
+    .unref()
 }
 
 type RequestArguments = Parameters<RequestListener>

@@ -24,6 +24,17 @@ const LEAVE_DELAY_MS = 800
 const EXPIRED = 'qorvelium_session_expired'
 const RESTORED = 'qorvelium_data_restored'
 
+/**
+ * The program starts a server on every computer. A company that is set up on the second one of an office would be
+ * apart from the real books.
+ */
+const ifElsewhere = (): string =>
+  `إن كانت بيانات شركتك على جهاز آخر، فلا تبدأ الإعداد هنا: ${
+    bridge()?.isDesktop
+      ? 'اربط هذا الجهاز به من "إعدادات الشبكة المحلية".'
+      : 'افتح عنوان ذلك الجهاز في المتصفح، وتجده عليه في "إعدادات الشبكة المحلية".'
+  }`
+
 /** Messages that replace those of the server, because they refer to what stands beside the form. */
 const PAGE_MESSAGES: Record<string, string> = {
   NO_COMPANY_REGISTERED:
@@ -102,14 +113,14 @@ function describeSetup({ isConfigured, company, companyCount, maySetUp = true }:
     byId('setupLabel').textContent = 'معالج إعداد منشأة جديدة (مسار مستقل)'
   } else {
     byId('setupText').textContent =
-      'مرحباً بك! لم يتم تسجيل أي شركة على هذا الجهاز بعد. ابدأ بإعداد شركتك، ولن يستغرق ذلك سوى دقائق.'
+      `مرحباً بك! لم يتم تسجيل أي شركة على هذا الجهاز بعد. ابدأ بإعداد شركتك، ولن يستغرق ذلك سوى دقائق. ${ifElsewhere()}`
   }
 }
 
 async function handleDesktopLogin(credentials: Credentials): Promise<void> {
   if ((await readStatus())?.isConfigured === false)
     return showAlert(
-      'لم يتم تسجيل أي شركة في النظام حتى الآن. يرجى الضغط على "ابدأ معالج إعداد الشركة" أدناه للبدء.',
+      `لم يتم تسجيل أي شركة في النظام حتى الآن. يرجى الضغط على "ابدأ معالج إعداد الشركة" أدناه للبدء. ${ifElsewhere()}`,
       'warning',
     )
   const answer = await signIn(credentials)

@@ -20,7 +20,7 @@ import type { PageSession } from './session.ts'
 
 /** Globals inside the page. `drawn` records the calls of the screens' renderers. */
 declare const drawn: string[]
-declare const sources: (EventTarget & { onmessage(event: { data: string }): void })[]
+declare const sources: (EventTarget & { onmessage(event: { data: string }): void; onerror(): void })[]
 
 const server = await startServer()
 
@@ -993,6 +993,15 @@ describe('changes by others', () => {
     await page.clock.runFor(36_000)
     await waitForValue(connections, 2)
     await page.locator('#lan-topbar-pill[data-connected=false]').waitFor()
+  })
+
+  it('arrive again after a proxy has refused the connection, because the server was off', async () => {
+    const { page } = await openWithStream('#/sales')
+    await page.evaluate(() => Object.assign(sources[0] as object, { readyState: 2 }) && sources[0]?.onerror())
+    await waitUntil(async () => {
+      await page.clock.runFor(10_000)
+      return (await page.evaluate(() => sources.length)) > 1
+    })
   })
 
   it('include an update of the program, after which the page suggests a reload', async () => {
