@@ -150,6 +150,7 @@ const tasks = {
   permissions: () => run(node, ['scripts/permissions.ts']),
   seed: () => run(node, ['scripts/seed.ts', ...args]),
   clean: () => run(node, ['scripts/clean.ts', ...args]),
+  password: () => run(node, ['scripts/password.ts', ...args]),
   test: () =>
     inOrder(
       build,

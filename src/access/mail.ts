@@ -21,9 +21,11 @@ export async function sendResetLink(to: Addressee, token: string): Promise<void>
   await createTransport(server).sendMail({
     from,
     to: { name: to.name, address: to.email },
-    ...letter(to, `${publicUrl()}/forgot-password?token=${token}`),
+    ...letter(to, resetLink(token)),
   })
 }
+
+export const resetLink = (token: string): string => `${publicUrl()}/forgot-password?token=${token}`
 
 /**
  * The public address of this server. It comes from the settings, because the host name in a request can be

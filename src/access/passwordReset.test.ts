@@ -4,7 +4,7 @@ import { type AddressInfo, createServer } from 'node:net'
 import { after, before, describe, it } from 'node:test'
 import { CLERK, COMPANY, signIn } from '../../tests/harness.ts'
 import { db } from '../db/connections.ts'
-import { requestPasswordReset, resetPassword } from './passwordReset.ts'
+import { requestPasswordReset, resetLinksFor, resetPassword } from './passwordReset.ts'
 import { sha256 } from './passwords.ts'
 import { getSession } from './sessions.ts'
 import { login } from './signIn.ts'
@@ -91,6 +91,13 @@ describe('a forgotten password', () => {
     assert.equal(login({ email: EMAIL, password: 'New-Pass-1' }).user.id, CLERK)
     assert.throws(() => resetPassword(second, 'New-Pass-2'), EXPIRED)
     assert.equal(db.get("SELECT user_id FROM audit_logs WHERE action = 'PASSWORD_RESET'")?.user_id, CLERK)
+  })
+
+  it('can be replaced without mail by a link from the console of the server', () => {
+    const [link = '', ...others] = resetLinksFor('CLERK')
+    assert.deepEqual(others, [])
+    resetPassword(link.split('token=')[1], 'New-Pass-3')
+    assert.equal(login({ email: EMAIL, password: 'New-Pass-3' }).user.id, CLERK)
   })
 
   it('cannot be replaced after 15 minutes', async () => {

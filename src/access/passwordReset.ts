@@ -4,7 +4,7 @@ import { logAudit } from '../audit/recorder.ts'
 import { db, onBothFiles } from '../db/connections.ts'
 import { Refusal } from '../http/refusal.ts'
 import { isRecent } from './lockout.ts'
-import { type Addressee, sendResetLink } from './mail.ts'
+import { type Addressee, resetLink, sendResetLink } from './mail.ts'
 import { generateId, generateToken, hashPassword, sha256, withNewHash } from './passwords.ts'
 import { endSessions, fileOfUser } from './sessions.ts'
 
@@ -59,20 +59,7 @@ function issueLinks(address: string): void {
 }
 
 function issueLink(user: Addressee & { id: string }): void {
-  const token = generateToken()
-  db.transaction(() => {
-    db.run(
-      `UPDATE password_resets SET used_at = datetime('now') WHERE user_id = ? AND used_at IS NULL`,
-      user.id,
-    )
-    db.run(
-      'INSERT INTO password_resets (id, user_id, token, expires_at) VALUES (?, ?, ?, ?)',
-      generateId(),
-      user.id,
-      sha256(token),
-      new Date(Date.now() + WINDOW_MS).toISOString(),
-    )
-  })
+  const token = createToken(user.id)
   // Send it after the response, so that the response time does not reveal who has an account. Log only the
   // code of an error, because its message may contain the address.
   setImmediate(() => {
@@ -80,6 +67,39 @@ function issueLink(user: Addressee & { id: string }): void {
       console.warn('[Security] Password reset mail could not be sent:', code ?? 'unknown error'),
     )
   })
+}
+
+/** Creates the token of a link, which replaces earlier links of the user. */
+function createToken(userId: string): string {
+  const token = generateToken()
+  db.transaction(() => {
+    db.run(
+      `UPDATE password_resets SET used_at = datetime('now') WHERE user_id = ? AND used_at IS NULL`,
+      userId,
+    )
+    db.run(
+      'INSERT INTO password_resets (id, user_id, token, expires_at) VALUES (?, ?, ?, ?)',
+      generateId(),
+      userId,
+      sha256(token),
+      new Date(Date.now() + WINDOW_MS).toISOString(),
+    )
+  })
+  return token
+}
+
+/**
+ * A line for each account with this user name or id: the names with which its user signs in, and a link. For the console
+ * of the server, whose user can read and change all data anyway.
+ */
+export function resetLinksFor(name: string): string[] {
+  const accounts = db.all<{ id: string; names: string }>(
+    `SELECT u.id, CONCAT_WS(', ', c.name, c.email, u.username) AS names
+     FROM users u LEFT JOIN companies c ON c.id = u.company_id WHERE u.id = ? OR u.username = ? COLLATE NOCASE`,
+    name,
+    name,
+  )
+  return accounts.map(({ id, names }) => `${names}: ${resetLink(createToken(id))}`)
 }
 
 /**

@@ -95,6 +95,32 @@ describe('a restore', () => {
     assert.ok(login({ email: 'late@x.com', password: PASSWORD }).token)
   })
 
+  it('lets the administrator who restores it sign in, although it only knows one who has left', () => {
+    const file = backUp('old administrator', 'new administrator')
+    const password_hash = hashPassword('New-2027')
+    const { username } = db.get<{ username: string }>('SELECT username FROM users WHERE id = ?', ADMIN) ?? {}
+    db.run("UPDATE users SET username = 'left', status = 'DISABLED' WHERE id = ?", ADMIN)
+    insertRow('users', {
+      id: 'new',
+      company_id: COMPANY,
+      name: 'x',
+      email: 'new@x.com',
+      username,
+      password_hash,
+    })
+    restoreBackup(file, '', 'new')
+    const companyEmail = db.get('SELECT email FROM companies WHERE id = ?', COMPANY)?.email
+    const { user } = authenticateDesktopUser({
+      companyEmail,
+      username,
+      password: 'New-2027',
+      clientIp: '::1',
+    })
+    assert.deepEqual([user.id, user.role], ['new', 'role_company_admin'])
+    assert.equal(db.get('SELECT status FROM users WHERE id = ?', ADMIN)?.status, 'DISABLED')
+    db.run("UPDATE users SET status = 'ACTIVE' WHERE id = ?", ADMIN)
+  })
+
   it('lets the owner of a lost company sign up again, unless the company was suspended', () => {
     if (!hasOwnPlatformFile()) separateFiles()
     const signUp = (name: string) =>

@@ -49,7 +49,7 @@ export const storageRows = [
     'POST',
     'storage/backup/restore',
     guards,
-    endpoint(({ body }) => restoreBackupInWorker(fileIn(body), passwordOf(body)), options),
+    endpoint(({ body, user }) => restoreBackupInWorker(fileIn(body), passwordOf(body), user.id), options),
   ),
   row(
     'POST',

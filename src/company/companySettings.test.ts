@@ -103,6 +103,13 @@ describe('company settings', () => {
   })
 })
 
+it('the address with which all users sign in stays one that the sign-in page accepts', () => {
+  const { email } = profile() ?? {}
+  for (const sent of ['', 'info@nile', 'info@nile.com,'])
+    assert.throws(() => updateCompanyProfile(ctx, { email: sent }), { name: 'Refusal' })
+  assert.equal(profile()?.email, email)
+})
+
 it('the company profile keeps required values that are sent empty, and clears other ones', () => {
   updateCompanyProfile(ctx, { legal_name: 'النيل ش.م.م', phone: '0100', tax_number: 123 })
   const { name } = profile() ?? {}

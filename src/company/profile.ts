@@ -1,5 +1,5 @@
 import { isDeepStrictEqual } from 'node:util'
-import { textOf } from '../../core/text.ts'
+import { isMailAddress, textOf } from '../../core/text.ts'
 import { assertCompanyNameFree } from '../access/companies.ts'
 import { healTenantToCentral } from '../access/companyCopies.ts'
 import { auditBy } from '../audit/recorder.ts'
@@ -49,7 +49,12 @@ export function updateCompanyProfile(ctx: Ctx, data: RequestData): CompanyProfil
   const { companyId } = ctx
   const before = requireProfile(companyId)
   const email = clearableText(data.email)
-  if (email && email !== before.email) assertCompanyNameFree(email, companyId)
+  if (email !== undefined && email !== (before.email ?? '')) {
+    assertCompanyNameFree(email, companyId)
+    // The sign-in page accepts no other addresses, so nobody could sign in any more.
+    if (!isMailAddress(email))
+      throw new Refusal('يسجل مستخدمو الشركة الدخول ببريدها الإلكتروني. يرجى إدخال بريد صالح.')
+  }
   updateRow('companies', companyId, {
     name: requiredText(data.name),
     legal_name: requiredText(data.legal_name),

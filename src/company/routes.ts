@@ -1,5 +1,6 @@
 import { textOf } from '../../core/text.ts'
 import { confirmManager } from '../access/confirmation.ts'
+import { managerHashes } from '../access/managers.ts'
 import { withKeys, withNewHash } from '../access/passwords.ts'
 import { getProtectionConfig, protectionHash } from '../access/protection.ts'
 import type { Ctx } from '../http/context.ts'
@@ -195,7 +196,11 @@ export const companyRows: Route[] = [
 /** Derives the keys for both the current and the new password in the background. */
 function changeProtection(ctx: Ctx) {
   const { currentPassword, newPassword } = ctx.body
-  return withKeys(currentPassword, [protectionHash(ctx.companyId)], () =>
+  const hashes = [
+    protectionHash(ctx.companyId),
+    ...managerHashes(ctx.companyId, ctx.user.username || ctx.user.email),
+  ]
+  return withKeys(currentPassword, hashes, () =>
     withNewHash(textOf(newPassword), () => updateTransactionSecurityConfig(ctx, ctx.body)),
   )
 }

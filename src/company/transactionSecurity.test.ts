@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { beforeEach, it } from 'node:test'
-import { COMPANY, ctxOf } from '../../tests/harness.ts'
+import { COMPANY, ctxOf, PASSWORD } from '../../tests/harness.ts'
 import { getProtectionConfig, isProtectionPassword } from '../access/protection.ts'
 import { db } from '../db/connections.ts'
 import { settings } from './settings.ts'
@@ -40,6 +40,12 @@ it('every change needs the exact current password', () => {
   assert.equal(save({}).enabled, true)
   assert.equal(save({ enabled: null, currentPassword: '1234' }).enabled, false)
   assert.deepEqual(lastAudit(), { enabled: false, passwordUpdated: false })
+})
+
+it('an administrator who has forgotten the password can replace it with his own', () => {
+  save({ enabled: true, ...set('1234') })
+  save({ currentPassword: PASSWORD, ...set('5678') })
+  assert.ok(isProtectionPassword(COMPANY, '5678'))
 })
 
 it('a new password ends the lock that wrong ones have caused', () => {

@@ -1,5 +1,7 @@
 import { textOf } from '../../core/text.ts'
 import { requireApproval } from '../access/approval.ts'
+import { assertNotGuessing, recordWrongPassword } from '../access/guessing.ts'
+import { managerWithPassword } from '../access/managers.ts'
 import {
   getProtectionConfig,
   isProtectionPassword,
@@ -30,7 +32,7 @@ export function updateTransactionSecurityConfig(ctx: Ctx, data: RequestData): Pr
   // An empty value switches the protection off. Only a missing one leaves it unchanged.
   const newEnabled = data.enabled === undefined ? undefined : Boolean(data.enabled)
   if (hasPassword && (data.newPassword || newEnabled !== undefined))
-    assertCurrentPassword(companyId, data.currentPassword)
+    assertCurrentPassword(ctx, data.currentPassword)
   const password = newPassword(data)
   if (newEnabled && !password && !hasPassword)
     throw new Refusal('يجب تعيين كلمة مرور الحركات قبل تفعيل الحماية.')
@@ -58,10 +60,19 @@ export function verifyTransactionPassword(ctx: Ctx, password: unknown) {
   return { valid: true, required: protectionEnabled }
 }
 
-function assertCurrentPassword(companyId: string, password: unknown): void {
+/**
+ * An administrator who does not know the current password can prove himself by his own, as at every protected
+ * operation. Otherwise a password that nobody remembers, or that too many know, could never be replaced.
+ */
+function assertCurrentPassword({ companyId, user }: Ctx, password: unknown): void {
   if (!password) throw new Refusal('يرجى إدخال كلمة المرور الحالية لتعديل إعدادات حماية الحركات.')
-  if (typeof password !== 'string' || !isProtectionPassword(companyId, password))
-    throw new Refusal('كلمة المرور الحالية غير صحيحة.')
+  assertNotGuessing(user.id)
+  if (typeof password === 'string') {
+    if (isProtectionPassword(companyId, password)) return
+    if (managerWithPassword(companyId, password, user.username || user.email)?.id === user.id) return
+  }
+  recordWrongPassword(user.id)
+  throw new Refusal('كلمة المرور الحالية غير صحيحة.')
 }
 
 /** Empty if no new password was entered. */

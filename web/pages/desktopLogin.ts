@@ -2,6 +2,7 @@
  * The page at /desktop-login, where the users of a company sign in with its mail address, a user name and a
  * password.
  */
+import { isolateLeftToRight } from '../../core/text.ts'
 import type { SetupOffer } from '../../src/setup/types.ts'
 import {
   bridge,
@@ -80,7 +81,7 @@ function warnOfExpiry(): void {
   for (const key of [EXPIRED, RESTORED]) sessionStorage.removeItem(key)
   if (isRestored)
     showAlert(
-      'استُعيدت البيانات من نسخة احتياطية، ويسجّل كل مستخدم الدخول من جديد بكلمة مروره وقت النسخة.',
+      'استُعيدت البيانات من نسخة احتياطية، ويسجّل كل مستخدم الدخول من جديد بكلمة مروره وقت النسخة، ومدير المنشأة الذي استعادها بكلمة مروره الحالية.',
       'success',
     )
   else showAlert('انتهت صلاحية الجلسة لمرور فترة عدم نشاط. يرجى تسجيل الدخول مرة أخرى للمتابعة.', 'warning')
@@ -99,9 +100,12 @@ async function readStatus(): Promise<SetupOffer | undefined> {
  */
 function describeSetup({ isConfigured, company, companyCount, maySetUp = true }: SetupOffer): void {
   // The server may work for another company since the last visit.
-  if (isConfigured && company && companyCount === 1)
+  if (isConfigured && company && companyCount === 1) {
+    // The address may have changed too.
+    const address = company.email ? `، وبريدها ${isolateLeftToRight(company.email)}` : ''
     byId('authSubtitle').textContent =
-      `يعمل هذا الخادم لمنشأة "${company.name}". أدخل بيانات حسابك فيها لتسجيل الدخول.`
+      `يعمل هذا الخادم لمنشأة "${company.name}"${address}. أدخل بيانات حسابك فيها لتسجيل الدخول.`
+  }
   byId('setupCard').hidden = !maySetUp
   byId('btnLanConfig').hidden = !maySetUp && !bridge()?.isDesktop
   byId('setupCard').classList.toggle('is-next', !isConfigured)

@@ -15,7 +15,8 @@ async function showContactWithoutMail(): Promise<void> {
   for (const id of ['intro', 'requestForm']) byId(id).hidden = true
   showAlert(
     html`<p>لا يرسل هذا الخادم رسائل بريد إلكتروني. يرجى أن تطلب من مدير المنشأة تعيين كلمة مرور جديدة لك.</p>
-      <p>إن كنت المدير الوحيد فتواصل مع الدعم الفني: <bdi dir="ltr">${CONTACT.supportPhone}</bdi></p>`,
+      <p>إن كنت المدير الوحيد فتواصل مع الدعم الفني: <bdi dir="ltr">${CONTACT.supportPhone}</bdi>،
+        أو نفّذ على جهاز الخادم: <bdi dir="ltr">npm run password</bdi></p>`,
     'warning',
   )
 }

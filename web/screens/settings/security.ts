@@ -91,7 +91,7 @@ const protectionForm = ({ enabled, hasPassword }: ProtectionConfig): Html => htm
               label: 'كلمة مرور الحماية الحالية',
               required: true,
               placeholder: 'مطلوبة لحفظ أي تغييرات...',
-              hint: 'أدخل كلمة المرور الحالية لتأكيد هويتك كمدير للنظام.',
+              hint: 'أدخل كلمة المرور الحالية لتأكيد هويتك كمدير للنظام. إن نسيتها فأدخل كلمة مرور دخولك.',
               autocomplete: 'current-password',
             })}</div>`
           }
