@@ -65,13 +65,17 @@ interface DrawnTab {
 const mayOpen = ({ keys = [] }: Pick<TabSpec, 'keys'>): boolean => hasPermission(...keys)
 
 /** The head and the tab bar of a workspace, and its empty area. `openTab` fills it. */
-export function tabArea({ area, switchTab, tabs }: Workspace, head?: Html): Html {
+export const tabArea = (workspace: Workspace, head?: Html): Html =>
+  html`<div class="workspace-bar">${head}<div class="tabs" role="tablist" ${act('keydown', moveFocusByArrows)}>${tabButtons(workspace)}</div></div>
+    <div class="tab-area" id="${workspace.area}" role="tabpanel"></div>`
+
+/** The content of the tab bar. `openTab` marks the open tab. */
+export function tabButtons({ switchTab, tabs }: Workspace): Html {
   const buttons = tabs.filter((tab) => tab.label && mayOpen(tab))
-  return html`<div class="workspace-bar">${head}<div class="tabs" role="tablist" ${act('keydown', moveFocusByArrows)}>${buttons.map(
+  return html`${buttons.map(
     ({ key, label, button = key }) =>
       html`<button type="button" class="tab" role="tab" id="tab-btn-${button}" ${act('click', switchTabUnlessStopped, switchTab, key)}>${label}</button>`,
-  )}</div></div>
-    <div class="tab-area" id="${area}" role="tabpanel"></div>`
+  )}`
 }
 
 const switchTabUnlessStopped = (switchTab: TabSwitch, key: string) =>

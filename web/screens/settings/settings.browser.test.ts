@@ -212,13 +212,12 @@ it("saves the company's profile and settings, and does not offer closed fiscal y
   await server.api('POST', `tenant/fiscal-years/${old.id}/set-active`)
   await server.api('PUT', 'tenant/settings', { invoice_prefix: 'S-' })
   await press('حفظ الإعدادات')
-  await page.waitForFunction(
-    (id) =>
-      (globalThis as unknown as { currentActiveFiscalYear: FiscalYear }).currentActiveFiscalYear?.id === id,
-    old.id,
-  )
-  const { data: both } = await server.api<Record<string, unknown>>('GET', 'tenant/settings')
-  assert.deepEqual([both.default_tax_rate, both.invoice_prefix], ['5', 'S-'])
+  const stored = async () => {
+    const { data } = await server.api<Record<string, unknown>>('GET', 'tenant/settings')
+    return [data.default_tax_rate, data.invoice_prefix, data.current_fiscal_year_id]
+  }
+  await waitForValue(stored, ['5', 'S-', old.id])
+  await waitForValue(activeYear, old.id)
 
   // The chosen year is closed before the form is saved.
   await page.waitForFunction(
@@ -265,9 +264,11 @@ it('reports a conflict when two managers change the same field of a user or of t
   assert.equal(profile.tax_number, '222')
 })
 
-it('keeps input typed while a form is being saved, and saves it the next time', async () => {
+it('keeps input typed while a form is being saved and loaded again, and saves it the next time', async () => {
   await open('company')
   const save = () => press('حفظ بيانات الشركة')
+  // Until the answer arrives, the page would ask whether to discard the input.
+  const answered = () => page.locator('#tab-profile [type=submit]:enabled').waitFor()
   const stored = async () => {
     const { data } = await server.api<Record<string, unknown>>('GET', 'tenant/profile')
     return [data.phone, data.address]
@@ -284,8 +285,23 @@ it('keeps input typed while a form is being saved, and saves it the next time', 
   await waitForValue(stored, ['0144', null])
   await save()
   await waitForValue(stored, ['0155', 'الإسكندرية'])
-  // Until the answer arrives, the page would ask whether to discard the input.
-  await page.locator('#tab-profile [type=submit]:enabled').waitFor()
+  await answered()
+
+  await page.fill('#prof-phone', '0166')
+  // While there is unsaved input, no refresh starts. So the first of these requests follows the save.
+  const reloads: Route[] = []
+  await page.route('**/api/tenant/profile', (route) =>
+    route.request().method() === 'GET' ? void reloads.push(route) : route.fallback(),
+  )
+  await page.press('#prof-phone', 'Enter')
+  await waitUntil(() => reloads.length > 0)
+  await page.keyboard.type('7')
+  await page.unroute('**/api/tenant/profile')
+  for (const route of reloads) await route.continue()
+  await waitForValue(() => page.inputValue('#prof-phone'), '01667')
+  await save()
+  await waitForValue(stored, ['01667', 'الإسكندرية'])
+  await answered()
 })
 
 it('keeps showing what was saved when the answer of an earlier refresh arrives', async () => {
