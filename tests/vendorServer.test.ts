@@ -73,6 +73,12 @@ it('gives no customer control of the installation, and keeps a company suspended
     assert.doesNotMatch(JSON.stringify(await call(server, 'GET', path)), /first|second/, path)
   for (const [path, method] of Object.entries({ 'storage/backup': 'POST', 'storage/config': 'GET' }))
     assert.equal((await call(server, method, path, first.token)).status, 403, path)
+  // Not even at the machine itself: a setup would lock all customers out.
+  assert.equal(status.maySetUp, false)
+  const folder = join(env.QORVELIUM_HOME, 'own')
+  const own = { company: { nameAr: 'x', email: 'own@example.com' }, storage: { dataPath: folder } }
+  const admin = { fullName: 'own', username: 'own', password: PASSWORD }
+  assert.equal((await call(server, 'POST', 'setup/first-run', undefined, { ...own, admin })).status, 403)
   assert.ok(!existsSync(join(env.QORVELIUM_HOME, 'data', 'config.json')))
   await server.stop()
 

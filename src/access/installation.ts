@@ -7,6 +7,7 @@ import type { Ctx } from '../http/context.ts'
 import { sendForbidden } from '../http/envelope.ts'
 import type { Guard } from '../http/guards.ts'
 import { isOwnOrigin } from '../http/origin.ts'
+import { companiesWithBooks } from './companyCopies.ts'
 import { REAL_COMPANY, REGISTERED_COMPANY } from './signIn.ts'
 import type { Company } from './types.ts'
 
@@ -92,6 +93,13 @@ export const requireInstallationAdmin: Guard = (ctx) => {
  */
 export const allowSetupCaller: Guard = (ctx) => {
   if (maySetUp(ctx)) return true
+  if (servesCustomers()) {
+    sendForbidden(
+      ctx.res,
+      'تعمل على هذا الخادم منشآت العملاء، والإعداد يمنعهم جميعاً من الدخول. سجّل منشأتك من صفحة إنشاء الحساب كما يفعل العملاء.',
+    )
+    return false
+  }
   sendForbidden(
     ctx.res,
     'تم إعداد هذا الخادم من قبل. يمكن تكرار الإعداد من الجهاز الرئيسي أو بحساب مدير المنشأة فقط.',
@@ -101,7 +109,14 @@ export const allowSetupCaller: Guard = (ctx) => {
 
 /** Pages also ask this, so that they offer no setup that would be refused. */
 export const maySetUp = (ctx: Ctx): boolean =>
-  (!ownCompanyId() && !isVendorServer()) || isOwnAdmin(ctx) || isFromThisMachine(ctx.req)
+  !servesCustomers() &&
+  ((!ownCompanyId() && !isVendorServer()) || isOwnAdmin(ctx) || isFromThisMachine(ctx.req))
+
+/**
+ * Whether the books of customers are here who have signed up on the vendor's server. A setup would open another folder
+ * and lock all of them out, and the way back would make one of them the owner of the server.
+ */
+const servesCustomers = (): boolean => !ownCompanyId() && isVendorServer() && companiesWithBooks().length > 0
 
 const LOOPBACK_ADDRESS = /^((::ffff:)?127\.|::1$)/
 const LOOPBACK_NAME = /^(localhost|127\.[\d.]+|\[::1\])(:\d+)?$/i

@@ -18,7 +18,7 @@ import { appPaths } from '../db/paths.ts'
 import { insertRow } from '../db/rows.ts'
 import type { Row } from '../db/sql.ts'
 import { checkAndRunDailyBackup, getBackupStatus, startDailyBackups } from './daily.ts'
-import { getDefaultBackupDir } from './places.ts'
+import { getDefaultBackupDir, localTime } from './places.ts'
 import { validateBackupFile } from './validate.ts'
 
 const HOUR = 3600
@@ -81,6 +81,18 @@ it('creates a backup if none is recent, and keeps the seven newest daily ones an
     [null, made.fileName, JSON.stringify({ checksum, sizeBytes })],
   )
   assert.equal(await checkAndRunDailyBackup(), undefined)
+})
+
+it('deletes expired backups even if no new one can be created, because they may have filled the disk', async (test) => {
+  test.mock.method(console, 'error', () => {})
+  for (const age of [40, 41, 42, 43, 44, 45, 46, 47]) put(`QORVELIUM_AutoDaily_${age}.qvlt`, 24 * age)
+  // The new backup cannot be written where a folder is. The minute may end meanwhile.
+  for (const later of [0, 60_000])
+    mkdirSync(
+      join(folder, `QORVELIUM_AutoDaily_${localTime(new Date(Date.now() + later), 'minute')}.qvlt.part`),
+    )
+  assert.equal(await checkAndRunDailyBackup(), undefined)
+  assert.equal(getBackupStatus().totalBackups, 7)
 })
 
 it('waits until there is a company, and backs up each database soon after it is opened', async (test) => {

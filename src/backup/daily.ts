@@ -122,6 +122,8 @@ export async function checkAndRunDailyBackup(): Promise<BackupCreationResult | u
     return await makeDailyBackup()
   } catch (error) {
     console.error('[AutoBackup] Failed to create automated daily backup:', (error as Error).message)
+    // If old backups have filled the disk, this makes room for the next attempt.
+    pruneOldBackups()
     return undefined
   } finally {
     isRunning = false

@@ -38,6 +38,19 @@ export const PACKAGE_EXTENSION = '.qvlt'
 export const generateSuggestedFilename = (): string =>
   `QORVELIUM_Backup_${localTime(new Date(), 'second')}${PACKAGE_EXTENSION}`
 
+/**
+ * A file for a backup that replaces no earlier one: if two companies are deleted in the same second, both backups are
+ * kept.
+ */
+export function freeBackupFile(): string {
+  const name = generateSuggestedFilename().slice(0, -PACKAGE_EXTENSION.length)
+  const fileOf = (count: number) =>
+    join(getDefaultBackupDir(), `${name}${count > 1 ? `_${count}` : ''}${PACKAGE_EXTENSION}`)
+  let count = 1
+  while (existsSync(fileOf(count))) count++
+  return fileOf(count)
+}
+
 /** The server's local time in a form that is valid in file names. */
 export function localTime(time: Date, until: 'minute' | 'second'): string {
   const fields = [time.getMonth() + 1, time.getDate(), time.getHours(), time.getMinutes(), time.getSeconds()]

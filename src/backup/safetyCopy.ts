@@ -1,21 +1,12 @@
-import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { db } from '../db/connections.ts'
 import { recordedVersion, setSafetyCopyFunction } from '../db/migrations/engine.ts'
 import { type BackupCreationResult, createBackup } from './create.ts'
-import { generateSuggestedFilename, getDefaultBackupDir, PACKAGE_EXTENSION } from './places.ts'
+import { freeBackupFile, getDefaultBackupDir, PACKAGE_EXTENSION } from './places.ts'
 
-/**
- * Creates a backup before something that cannot be undone. Never replaces an earlier one: if two companies
- * are deleted in the same second, both backups are kept.
- */
+/** Creates a backup before something that cannot be undone. */
 export function createSafetyBackup(reason = 'manual'): BackupCreationResult {
-  const name = generateSuggestedFilename().slice(0, -PACKAGE_EXTENSION.length)
-  const fileOf = (count: number) =>
-    join(getDefaultBackupDir(), `${name}${count > 1 ? `_${count}` : ''}${PACKAGE_EXTENSION}`)
-  let count = 1
-  while (existsSync(fileOf(count))) count++
-  const backup = createBackup(fileOf(count))
+  const backup = createBackup(freeBackupFile())
   console.log(`[Backup] Safety backup (${reason}): ${backup.filePath}`)
   return backup
 }

@@ -11,6 +11,7 @@ import { Worker } from 'node:worker_threads'
 import { db } from '../db/connections.ts'
 import { Refusal } from '../http/refusal.ts'
 import type { BackupCreationResult } from './create.ts'
+import { freeBackupFile } from './places.ts'
 import { completeRestore, type RestoreResult } from './restore.ts'
 import { type BackupProgress, type Operation, progressOf, type Stage } from './stages.ts'
 import type { BackupValidationResult } from './validate.ts'
@@ -33,6 +34,10 @@ export function getProgress(): BackupProgress | null {
 /** Runs `createBackup` in the worker thread. */
 export const createBackupInWorker = (destination = ''): Promise<BackupCreationResult> =>
   runExclusively('backup', () => runInWorker('createBackup', destination, db.getActivePath()))
+
+/** Does the same as `createSafetyBackup`, in the worker thread. */
+export const createSafetyBackupInWorker = (): Promise<BackupCreationResult> =>
+  runExclusively('backup', () => runInWorker('createBackup', freeBackupFile(), db.getActivePath()))
 
 /** Runs `validateForRestore` in the worker thread. */
 export const validateBackupInWorker = (file: string, password = ''): Promise<BackupValidationResult> =>

@@ -16,6 +16,7 @@ import {
 } from '../../../../tests/harness.ts'
 import { rowsContaining } from '../../../../tests/otherCompany.ts'
 import { isDeleted } from '../../../access/deletedCompanies.ts'
+import { getDefaultBackupDir } from '../../../backup/places.ts'
 import { platformInquiriesDb } from '../../../db/central.ts'
 import { db } from '../../../db/connections.ts'
 import { dataConfigService } from '../../../db/dataLocation.ts'
@@ -23,7 +24,7 @@ import { appPaths } from '../../../db/paths.ts'
 import { insertRow, updateRow } from '../../../db/rows.ts'
 import { verifyWipeCommand } from '../../../platform/commands/wipes.ts'
 import { updateCompanyStatus } from '../status.ts'
-import { deleteCompany } from './deletion.ts'
+import { deleteCompany, deleteCompanyAfterBackup } from './deletion.ts'
 import { getCompanyDeletionPreview } from './preview.ts'
 import { getCompanyDeletionTombstones, reconcileStaleTombstones } from './records.ts'
 
@@ -115,6 +116,22 @@ describe('the deletion of a company', () => {
     assert.equal(dataConfigService.loadConfig().activeCompanyId, null)
     assert.equal(db.get("SELECT company_id FROM users WHERE id = 'user_guest'")?.company_id, null)
     assert.ok(isDeleted(TEST_COMPANY))
+  })
+
+  it('begins with a backup of the whole database, during which the server answers others', async () => {
+    const backups = () => readdirSync(getDefaultBackupDir()).filter((name) => name.endsWith('.qvlt'))
+    const earlier = new Set(backups())
+    let isAnswering = false
+    setImmediate(() => {
+      isAnswering = count('users') === 1
+    })
+    const confirmed = ctxOf(PLATFORM_ADMIN, { confirmedCompanyName: NAME, explicitConfirmation: true })
+    await deleteCompanyAfterBackup(confirmed, TEST_COMPANY)
+    assert.ok(isAnswering)
+    assert.equal(count('users'), 0)
+    const [made = ''] = backups().filter((name) => !earlier.has(name))
+    const { dbBase64 } = JSON.parse(readFileSync(join(getDefaultBackupDir(), made), 'utf8'))
+    assert.ok(Buffer.from(dbBase64, 'base64').includes(NAME))
   })
 
   it('signs no wipe command if none is requested', () => {

@@ -5,7 +5,7 @@
  */
 import { randomUUID } from 'node:crypto'
 import { endSessions } from '../../../access/sessions.ts'
-import { createSafetyBackup } from '../../../backup/safetyCopy.ts'
+import { createSafetyBackupInWorker } from '../../../backup/workerQueue.ts'
 import { deleteCompanies } from '../../../db/companyDeletion.ts'
 import { centralDb } from '../../../db/connections.ts'
 import { updateRow } from '../../../db/rows.ts'
@@ -26,7 +26,22 @@ import {
 import { signWipeCommands } from './wipeCommands.ts'
 
 /**
- * Deletes a company for good. A backup and the tombstone are written before the first row is deleted, and
+ * Deletes a company after a backup of the whole database. The worker thread makes it, because all other companies of
+ * this server would have to wait for it.
+ */
+export async function deleteCompanyAfterBackup(ctx: Ctx, companyId: string) {
+  reconcileStaleTombstones()
+  const company = findCompany(companyId)
+  if (company) assertConfirmed(company, ctx.body)
+  if (company && !earlierBackup(tombstoneOf(companyId)))
+    await createSafetyBackupInWorker().catch((error: Error) =>
+      console.warn('[BackOffice] No safety copy before the deletion:', error.message),
+    )
+  return deleteCompany(ctx, companyId)
+}
+
+/**
+ * Deletes a company for good. Its own backup and the tombstone are written before the first row is deleted, and
  * each step can be repeated: calling this again completes an interrupted deletion. The function must stay
  * synchronous, so that no other request runs in between.
  */
@@ -59,7 +74,7 @@ function assertConfirmed(
 function executeDeletion(ctx: Ctx, company: CompanyRecord, earlier: Tombstone | undefined) {
   const workstations = workstationsOf(company.id)
   const summary = summaryOf(company.id, workstations)
-  const backup = earlierBackup(earlier) ?? backUp(ctx, company, summary)
+  const backup = earlierBackup(earlier) ?? writeBackup(company, ctx.user, summary)
 
   const deletion = {
     id: earlier?.id ?? `dtomb_${randomUUID()}`,
@@ -97,16 +112,6 @@ function summaryOf(companyId: string, workstations: readonly CompanyWorkstation[
 }
 
 type Summary = ReturnType<typeof summaryOf>
-
-function backUp({ user }: Ctx, company: CompanyRecord, summary: Summary) {
-  const backup = writeBackup(company, user, summary)
-  try {
-    createSafetyBackup()
-  } catch (error) {
-    console.warn('[BackOffice] No safety copy before the deletion:', (error as Error).message)
-  }
-  return backup
-}
 
 /** The workstations wipe their data unless the request says otherwise. */
 const isWipeRequested = (wanted: unknown = true): boolean => [true, 'true', 1, '1'].includes(wanted as string)
