@@ -364,6 +364,12 @@ describe('a mistake leaves no trace once it is undone', () => {
         [receive(50), count(49, '2026-01-03')],
         [49, 50],
       ],
+      'opened without a wrong sale of one piece, and one lost since': [
+        -1,
+        [],
+        [receive(50), count(49, '2026-01-03')],
+        [49, 50],
+      ],
       'a late invoice of goods already counted': [20, [], [count(70), receive(70), add(30)], [50, 70]],
       'counted since': [20, [], [receive(70), count(68)], [50, 68]],
       'goods of two warehouses received into one': [20, [moveToBranch(15)], [receive(70)], [50, 70]],

@@ -143,11 +143,12 @@ function sharesReceived({ changes, leftAtOpening, leftNow, receipts, counted }: 
     received += quantity
     const total = received + found
     const [byBooks, byShelves] = [shareOf(total, leftAtOpening), shareOf(total, leftNow)]
+    // The year has opened exactly without the goods. Pieces that counts have lost or found since are others, however many.
+    const hasOpenedWithout = shareOf(received, leftNow) === 0 && shareOf(received, leftAtOpening) !== 1
+    if (found !== 0 && hasOpenedWithout) return 0
     // Quantities copied from the books fit exactly. All others were counted on the shelves.
     if (isExact(byBooks)) return isExact(byShelves) && byShelves !== byBooks ? 0.5 : byBooks
-    // The year has opened exactly without the goods. Counts have only found a few pieces more or less since.
-    const hasOpenedWithout = shareOf(received, leftNow) === 0
-    return hasOpenedWithout && !isMostlyReceived(byShelves) ? 0 : byShelves
+    return byShelves
   })
 }
 
