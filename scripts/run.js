@@ -35,16 +35,23 @@ function run(program, args, env = {}) {
 }
 
 /**
- * Whether all packages for this platform are installed in the versions that `package-lock.json` names. Dates do
- * not tell, because an unpacked update can be older than the last installation.
+ * Whether the packages that a task needs on this platform are installed in the versions that `package-lock.json`
+ * names. Dates do not tell, because an unpacked update can be older than the last installation. The project's own
+ * version of Node may be missing if the one that runs this script is as new.
  */
 function isComplete() {
   const { packages } = JSON.parse(readFileSync(join(root, 'package-lock.json'), 'utf8'))
   const isFor = (names, own) => !names || [names].flat().includes(own)
+  const isReplaced = (place, version) =>
+    /\/node-(bin-)?(linux|win|darwin)-/.test(place) &&
+    !existsSync(join(root, place)) &&
+    Number.parseInt(process.versions.node, 10) >= Number.parseInt(version, 10)
   return Object.entries(packages).every(
-    ([place, { version, os, cpu, libc }]) =>
+    ([place, { version, os, cpu, libc, dev }]) =>
       !place ||
       libc ||
+      (dev && task !== 'test') ||
+      isReplaced(place, version) ||
       !isFor(os, process.platform) ||
       !isFor(cpu, process.arch) ||
       installedVersion(place) === version,
@@ -74,7 +81,9 @@ async function install() {
     process.exit(2)
   }
   // Without warnings, because npm would warn of an old version of Node, which only runs this script.
-  const code = await run(process.execPath, [npm, 'install', '--include=dev', '--loglevel=error'])
+  // The other options overrule settings of the user, with which something would be missing afterwards.
+  const options = ['--package-lock', '--include=dev', '--include=optional', '--loglevel=error']
+  const code = await run(process.execPath, [npm, 'install', ...options])
   if (code !== 0) process.exit(code)
   // With these files npm would run this script by the project's own version of Node, and on Windows it would
   // fail in a folder whose name contains "&".
