@@ -3,6 +3,7 @@
  * earlier moves have left.
  */
 import { existsSync, mkdirSync, readFileSync } from 'node:fs'
+import { hostname } from 'node:os'
 import { dirname, join, resolve } from 'node:path'
 import { nowUtc } from '../../core/dates.ts'
 import {
@@ -31,6 +32,8 @@ export interface DataConfig {
   activeCompanyId?: string | null
   activeCompanyName?: string | null
   activeCompanyEmail?: string | null
+  /** In the file that Windows users share: where it was written, because the program's folder may be copied. */
+  computer?: string
 }
 
 export interface Relocation {
@@ -84,10 +87,12 @@ function isWritable(folder: string): boolean {
 function loadConfig(): DataConfig {
   const { configFile, sharedConfigFile } = appPaths()
   const own = readConfig(configFile)
-  if (own && !existsSync(sharedConfigFile)) shareConfig(own)
-  const stored = own ?? (configFile === sharedConfigFile ? undefined : readConfig(sharedConfigFile))
+  const shared = configFile === sharedConfigFile ? undefined : readConfig(sharedConfigFile)
+  const isOfThisComputer = shared?.computer === hostname()
+  if (own && !isOfThisComputer) shareConfig(own)
   return (
-    stored ?? {
+    own ??
+    (isOfThisComputer ? shared : undefined) ?? {
       dataPath: followMoves(getDefaultDataDir()),
       isConfigured: false,
       serverUrl: 'http://localhost:3000',
@@ -118,7 +123,7 @@ function shareConfig(config: DataConfig): void {
   const { configFile, sharedConfigFile } = appPaths()
   if (configFile === sharedConfigFile || !config.isConfigured) return
   try {
-    writeFileAtomic(sharedConfigFile, JSON.stringify(config, null, 2))
+    writeFileAtomic(sharedConfigFile, JSON.stringify({ ...config, computer: hostname() }, null, 2))
   } catch (error) {
     console.warn(
       '[DataConfig] Other users of this computer will not find the data:',
