@@ -114,9 +114,14 @@ export const maySetUp = (ctx: Ctx): boolean =>
 
 /**
  * Whether the books of customers are here who have signed up on the vendor's server. A setup would open another folder
- * and lock all of them out, and the way back would make one of them the owner of the server.
+ * and lock all of them out, and the way back would make one of them the owner of the server. If a company has its books elsewhere, the server has
+ * lost its configuration, and only the setup can open them again.
  */
-const servesCustomers = (): boolean => !ownCompanyId() && isVendorServer() && companiesWithBooks().length > 0
+const servesCustomers = (): boolean =>
+  !ownCompanyId() && isVendorServer() && companiesWithBooks().length > 0 && !db.get(COMPANY_ELSEWHERE)
+
+const COMPANY_ELSEWHERE = `SELECT 1 FROM companies c
+  WHERE ${REGISTERED_COMPANY} AND NOT EXISTS (SELECT 1 FROM accounts WHERE company_id = c.id)`
 
 const LOOPBACK_ADDRESS = /^((::ffff:)?127\.|::1$)/
 const LOOPBACK_NAME = /^(localhost|127\.[\d.]+|\[::1\])(:\d+)?$/i

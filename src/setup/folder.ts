@@ -54,7 +54,9 @@ function isSamePath(one: string, other: string): boolean {
 export function usableFolder(folder: unknown): string {
   const fixed = fixedFolder()
   if (fixed && !(typeof folder === 'string' && isSamePath(folder, fixed)))
-    throw folderRefusal(`يحدد إعداد الخادم مجلد البيانات، ولا يمكن اختيار مجلد غيره: ${fixed}`)
+    throw folderRefusal(
+      `يحدد إعداد الخادم مجلد البيانات، ولا يمكن اختيار مجلد غيره: ${isolateLeftToRight(fixed)}. لاختيار مجلد آخر احذف متغير البيئة QORVELIUM_DATA_DIR وأعد تشغيل البرنامج.`,
+    )
   const check = validateTargetDirectory(folder)
   if (!check.valid) throw folderRefusal(check.error)
 

@@ -48,7 +48,7 @@ describe('a machine without a company', () => {
           ...FORM,
           storage: { dataPath: join(home, 'lost') },
         })
-        assert.match(elsewhere.message, /^\[خطوة 2: مسار التخزين\].*named$/)
+        assert.match(elsewhere.message, /^\[خطوة 2: مسار التخزين\].*named/)
       }
 
       const made = await post(server, 'setup/first-run', { ...FORM, storage: { dataPath } })
