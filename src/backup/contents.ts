@@ -16,6 +16,8 @@ export interface ValidBackup {
   fileSizeBytes: number
   companyName: string
   companyId?: string
+  /** Whether the company is not in the open database. Only the answer to a request has this. */
+  isForeign?: boolean
   accountsCount: number
   journalsCount: number
   invoicesCount: number

@@ -1,6 +1,7 @@
 /** Restores a backup over the live database, after checking the file and asking the user. */
 import type { ValidBackup } from '../../../../src/backup/contents.ts'
 import type { RestoreResult } from '../../../../src/backup/restore.ts'
+import { signedInCompany } from '../../../engines/company.ts'
 import {
   type ActEvent,
   type Answer,
@@ -166,7 +167,8 @@ export async function confirmAndExecuteRestore(): Promise<void> {
     return
   }
   const companyName = _currentRestoreValidation.companyName || 'الشركة المسجلة'
-  if (!(await confirmAction(restoreQuestion(filePath, companyName)))) return
+  const { isForeign = false } = _currentRestoreValidation
+  if (!(await confirmAction(restoreQuestion(filePath, companyName, isForeign)))) return
   const restored = await runBusy({
     button,
     busyLabel: 'جاري أخذ نسخة احترازية وتطبيق الاستعادة...',
@@ -188,12 +190,13 @@ export async function confirmAndExecuteRestore(): Promise<void> {
   allowRestore()
 }
 
-const restoreQuestion = (filePath: string, companyName: string) => ({
+const restoreQuestion = (filePath: string, companyName: string, isForeign: boolean) => ({
   title: 'تحذير أمان هام:',
   sign: 'warning' as const,
   text: 'أنت على وشك استعادة قاعدة البيانات من النسخة الاحتياطية:',
   more: html`<p>${pathText(`"${filePath}"`)}</p>
     <p>هذا الإجراء سيقوم باستبدال قاعدة البيانات الحالية ببيانات المنشأة (<bdi>${companyName}</bdi>).</p>
+    ${isForeign && notice('danger', 'warning', html`هذه نسخة منشأة أخرى، وستحل محل بيانات منشأتك "${bidi(signedInCompany().name ?? '')}". إن أردت العمل بالمنشأة الأخرى مع بقاء هذه، فافتح مجلدها من معالج الإعداد.`)}
     ${notice('info', 'shield', html`حماية تلقائية: سيقوم النظام تلقائياً بإنشاء نسخة احتياطية احترازية كاملة من قاعدة البيانات الحالية قبل البدء للرجوع إليها فوراً في حال حدوث أي خطأ.`)}
     <p><strong>هل أنت متأكد من رغبتك في المتابعة وتطبيق الاستعادة الآن؟</strong></p>`,
   label: 'متابعة وتطبيق الاستعادة',
