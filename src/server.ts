@@ -6,6 +6,7 @@ enableCompileCache()
 // The server's files contain company data, so other users of this machine must not read them.
 process.umask(0o077)
 const { api } = await import('./api.ts')
+const { areOpenBooksOld, recordLastWork, recordLatestBooks } = await import('./access/latestBooks.ts')
 const { clearLeftovers } = await import('./backup/places.ts')
 const { explainFailedStart } = await import('./backup/failedStart.ts')
 const { initDatabase } = await import('./db/bootstrap.ts')
@@ -27,6 +28,7 @@ const NOTIFICATION_INTERVAL_MS = 900_000
 const CHECKPOINT_INTERVAL_MS = 1000
 const ANALYZE_INTERVAL_MS = 300_000
 const EINVOICE_INTERVAL_MS = 60_000
+const LATEST_BOOKS_INTERVAL_MS = 5000
 
 // Opens the port first: if another server has it, this process ends before it touches that server's data.
 const server = await listen()
@@ -49,8 +51,11 @@ analyzeTables({ isAtRest: true })
 setInterval(() => runStartupStep('notifications', () => {}), NOTIFICATION_INTERVAL_MS).unref()
 setInterval(checkpointInBackground, CHECKPOINT_INTERVAL_MS).unref()
 setInterval(analyzeTables, ANALYZE_INTERVAL_MS).unref()
-setInterval(sendDueInvoices, EINVOICE_INTERVAL_MS).unref()
-endInOrder(server)
+// An old copy of the books doesn't know which invoices have been sent since.
+setInterval(() => areOpenBooksOld() || sendDueInvoices(), EINVOICE_INTERVAL_MS).unref()
+recordLatestBooks()
+setInterval(recordLatestBooks, LATEST_BOOKS_INTERVAL_MS).unref()
+endInOrder(server, recordLastWork)
 setRequestListener(server, createFront(api))
 
 // An error in one request must not end the server for all workstations. What the request had written is

@@ -12,9 +12,9 @@ const ANSWER_TIMEOUT_MS = 4000
 /**
  * Makes the server shut down cleanly when it is asked to: it first answers open requests, then closes the
  * databases, whose files are then complete and can be copied. If it is asked a second time, it drops the open
- * requests.
+ * requests. `beforeClosing` runs when all requests have been answered.
  */
-export function endInOrder(server: Server): void {
+export function endInOrder(server: Server, beforeClosing = () => {}): void {
   const open = new Set<ServerResponse>()
   let isEnding = false
   // Browsers keep unused connections open, and the server would wait for them.
@@ -30,7 +30,7 @@ export function endInOrder(server: Server): void {
   const end = () => {
     if (isEnding) open.clear()
     isEnding = true
-    server.close(closeFiles)
+    server.close(() => closeFiles(beforeClosing))
     closeStreams()
     closeIdleConnections()
     setTimeout(() => server.closeAllConnections(), ANSWER_TIMEOUT_MS)
@@ -44,7 +44,12 @@ export function endInOrder(server: Server): void {
   process.on('disconnect', () => isEnding || end())
 }
 
-function closeFiles(): void {
+function closeFiles(beforeClosing: () => void): void {
+  try {
+    beforeClosing()
+  } catch (error) {
+    console.warn('[Server] Not completed before the end:', (error as Error).message)
+  }
   analyzeTables({ isAtRest: true })
   closeDatabase()
   closeCentralDatabase()

@@ -481,6 +481,10 @@ export const FIELD_MAP: Dictionary = dictionary({
   answer: 'الرد',
   made: 'رقم السجل الناتج',
   running_ms: 'وقت تشغيل الخادم بالمللي ثانية',
+  path: 'المسار',
+  steps: 'عدد الخطوات',
+  worked_at: 'وقت آخر عمل',
+  work_period_id: 'فترة العمل',
 
   // Shifts, attendance and leave
   start_time: 'وقت البداية',

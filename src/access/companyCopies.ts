@@ -81,17 +81,18 @@ export function healTenantToCentral(companyId: string): void {
  * they could sign in, but the company could not see or block them.
  */
 export function addUsersCreatedBySupport(companyId: string): void {
-  const companyUsersSql = 'SELECT * FROM users WHERE company_id = ? AND COALESCE(is_super_admin, 0) = 0'
-  const people = inPlatformFile((file) => file.all<Row & { id: string }>(companyUsersSql, companyId)) ?? []
-  for (const user of people) {
-    if (!insertIfMissing(db, 'users', user)) continue
-    const link = centralDb.get<Row & { role_id: string }>(
-      'SELECT * FROM user_roles WHERE user_id = ?',
-      user.id,
-    )
-    if (link && db.get('SELECT 1 FROM roles WHERE id = ?', link.role_id))
-      insertIfMissing(db, 'user_roles', link)
-  }
+  const companyUsersSql = 'SELECT id FROM users WHERE company_id = ? AND COALESCE(is_super_admin, 0) = 0'
+  const people = inPlatformFile((file) => file.all<{ id: string }>(companyUsersSql, companyId)) ?? []
+  for (const { id } of people) addFromPlatformFile(id)
+}
+
+/** Adds a user whom the company file lacks. */
+export function addFromPlatformFile(userId: string): void {
+  const user = centralDb.get<Row>('SELECT * FROM users WHERE id = ?', userId)
+  if (!user || !insertIfMissing(db, 'users', user)) return
+  const link = centralDb.get<Row & { role_id: string }>('SELECT * FROM user_roles WHERE user_id = ?', userId)
+  if (link && db.get('SELECT 1 FROM roles WHERE id = ?', link.role_id))
+    insertIfMissing(db, 'user_roles', link)
 }
 
 /**
@@ -156,15 +157,6 @@ export function companiesWithBooks(): string[] {
     return []
   }
 }
-
-/**
- * Whether the open file has only a copy of the company and its users. If `config.json` is lost, the server opens the
- * platform file, and what users enter there would be missing in the company's books.
- */
-export const isMereCopy = (companyId: string | null): boolean =>
-  companyId !== null &&
-  !hasOwnPlatformFile() &&
-  !db.get('SELECT 1 FROM branches WHERE company_id = ?', companyId)
 
 /**
  * Deletes users from the platform file whom the books of their company no longer contain, as after a restore.

@@ -41,17 +41,6 @@ describe('a company that the platform file lacks', () => {
     assert.deepEqual(copy, own)
   })
 
-  it('cannot be entered there, because its books are elsewhere', () => {
-    const { token } = signIn()
-    const books = db.getActivePath()
-    // The server does the same if `config.json` is lost.
-    db.switchPath(DEFAULT_DB_PATH)
-    assert.throws(signIn, { code: 'COMPANY_ELSEWHERE' })
-    assert.equal(getSession(token), null)
-    db.switchPath(books)
-    assert.notEqual(getSession(token), null)
-  })
-
   it('gets new users there when they sign in', () => {
     insertRow('users', {
       id: 'user_new',

@@ -1,15 +1,17 @@
+import { isCompanyAdmin } from '../../core/permissions.ts'
 import { normalizeLogin } from '../../core/text.ts'
 import { newRowId } from '../db/codes.ts'
-import { db } from '../db/connections.ts'
+import { centralDb, type Db, db } from '../db/connections.ts'
 import { Refusal } from '../http/refusal.ts'
-import { type Account, BLOCKED_STATUSES, platformStatusOf } from './accounts.ts'
+import { type Account, BLOCKED_STATUSES, inPlatformFile, platformStatusOf } from './accounts.ts'
 import { openCompanyNamed } from './companies.ts'
-import { copySession, ensureInBothFiles, isMereCopy } from './companyCopies.ts'
+import { copySession, ensureInBothFiles } from './companyCopies.ts'
 import { assertNotGuessing, recordWrongPassword } from './guessing.ts'
 import { getInstallation } from './installation.ts'
+import { newerBooks } from './latestBooks.ts'
 import { MAX_FAILURES, minutesLeft } from './lockout.ts'
 import { verifyPassword, withKeys } from './passwords.ts'
-import { ALL_KEYS, permissionsOf } from './rights.ts'
+import { ALL_KEYS, permissionsOf, rolesOf } from './rights.ts'
 import { ACCOUNT_DISABLED, getUserSessionDetails, openSession } from './sessions.ts'
 import { countFailure, recordSignIn } from './signIn.ts'
 import type { Company, SessionDetails } from './types.ts'
@@ -56,9 +58,13 @@ interface UserRow extends PasswordHolder {
  * Like `authenticateDesktopUser`, but derives the keys for the password in the background, so that other
  * requests are answered meanwhile.
  */
-export function authenticateDesktopUserInBackground(request: DesktopSignIn): Promise<DesktopSession> {
+export const authenticateDesktopUserInBackground = (request: DesktopSignIn): Promise<DesktopSession> =>
+  withKeysOf(request, () => authenticateDesktopUser(request))
+
+/** Runs `work`, which tests the password of a sign-in, after its keys were derived in the background. */
+export function withKeysOf<T>(request: DesktopSignIn, work: () => T): Promise<T> {
   const hashes = passwordHashesAt(normalizeLogin(request.companyEmail), normalizeLogin(request.username))
-  return withKeys(request.password, hashes, () => authenticateDesktopUser(request), {
+  return withKeys(request.password, hashes, work, {
     from: request.clientIp,
     assertAllowed: () => requireSignInUser(request),
   })
@@ -66,12 +72,10 @@ export function authenticateDesktopUserInBackground(request: DesktopSignIn): Pro
 
 /** Signs in a user who also names his company, so that no user of the same name elsewhere can be meant. */
 export function authenticateDesktopUser(request: DesktopSignIn): DesktopSession {
-  const { company, user } = requireSignInUser(request)
-  assertPassword({ file: db, row: user }, request.password, (left) => {
-    recordWrongPassword(request.clientIp)
-    return refusal('INVALID_PASSWORD', `${WRONG_CREDENTIALS} (متبقي ${left} محاولات قبل قفل الحساب)`)
-  })
-  recordSignIn({ file: db, row: user })
+  const { company, account } = verifiedUser(request)
+  const { row: user } = account
+  assertLatestBooks(company.id, account)
+  recordSignIn(account)
   if (user.status !== 'ACTIVE') throw new Refusal('تم إيقاف حساب هذا المستخدم. يرجى مراجعة مسؤول الشركة.')
 
   const { token } = openSession({
@@ -85,8 +89,23 @@ export function authenticateDesktopUser(request: DesktopSignIn): DesktopSession 
   return answerFor(token, company, getUserSessionDetails(user.id) as SessionDetails)
 }
 
+interface CompanyUser {
+  company: Company
+  account: Account<UserRow>
+}
+
+/** Finds the user to whom the password belongs. */
+export function verifiedUser(request: DesktopSignIn): CompanyUser {
+  const found = requireSignInUser(request)
+  assertPassword(found.account, request.password, (left) => {
+    recordWrongPassword(request.clientIp)
+    return refusal('INVALID_PASSWORD', `${WRONG_CREDENTIALS} (متبقي ${left} محاولات قبل قفل الحساب)`)
+  })
+  return found
+}
+
 /** Finds the user whose password is to be tested. Throws if he is refused regardless of the password. */
-function requireSignInUser(request: DesktopSignIn): { company: Company; user: UserRow } {
+function requireSignInUser(request: DesktopSignIn): CompanyUser {
   const companyName = normalizeLogin(request.companyEmail)
   const userName = normalizeLogin(request.username)
   const { password } = request
@@ -95,44 +114,47 @@ function requireSignInUser(request: DesktopSignIn): { company: Company; user: Us
   }
   assertNotGuessing(request.clientIp)
   const company = openCompanyNamed(companyName)
-  const user = userNamed(company.id, userName)
-  ensureInBothFiles(company, user.id)
-  assertBooksKnown(company.id)
-  assertNotDisabled(user)
-  assertNotLocked(user)
-  return { company, user }
+  const account = userNamed(company.id, userName)
+  ensureInBothFiles(company, account.row.id)
+  assertNotDisabled(account.row)
+  assertNotLocked(account.row)
+  return { company, account }
 }
 
 const refusal = (code: string, message: string): Refusal => new Refusal(message, { code })
 
 function passwordHashesAt(company: string, name: string): (string | null)[] {
-  return db
-    .all<Pick<UserRow, 'password_hash'>>(
-      `SELECT password_hash FROM users WHERE (username = ? COLLATE NOCASE OR email = ? COLLATE NOCASE)
-         AND company_id IN (SELECT id FROM companies WHERE email = ? COLLATE NOCASE OR slug = ?)`,
-      name,
-      name,
-      company,
-      company,
-    )
-    .map(({ password_hash }) => password_hash)
+  const hashesIn = (file: Db) =>
+    file
+      .all<Pick<UserRow, 'password_hash'>>(
+        `SELECT password_hash FROM users WHERE (username = ? COLLATE NOCASE OR email = ? COLLATE NOCASE)
+           AND company_id IN (SELECT id FROM companies WHERE email = ? COLLATE NOCASE OR slug = ?)`,
+        name,
+        name,
+        company,
+        company,
+      )
+      .map(({ password_hash }) => password_hash)
+  return [...new Set([...hashesIn(db), ...(inPlatformFile(hashesIn) ?? [])])]
 }
 
 /**
  * Prefers active users, because a former user may have had the same name, and then user names to mail
- * addresses.
+ * addresses. While the open books are an old copy, the program's own file knows the users better.
  */
-function userNamed(companyId: string, name: string): UserRow {
-  const user = db.get<UserRow>(
-    `SELECT id, company_id, status, password_hash, failed_login_attempts, locked_until FROM users
-     WHERE company_id = ? AND (username = ? COLLATE NOCASE OR email = ? COLLATE NOCASE)
-     ORDER BY status = 'ACTIVE' DESC, username = ? COLLATE NOCASE DESC LIMIT 1`,
-    companyId,
-    name,
-    name,
-    name,
-  )
-  if (user) return user
+function userNamed(companyId: string, name: string): Account<UserRow> {
+  for (const file of newerBooks(companyId) ? [centralDb, db] : [db]) {
+    const row = file.get<UserRow>(
+      `SELECT id, company_id, status, password_hash, failed_login_attempts, locked_until FROM users
+       WHERE company_id = ? AND (username = ? COLLATE NOCASE OR email = ? COLLATE NOCASE)
+       ORDER BY status = 'ACTIVE' DESC, username = ? COLLATE NOCASE DESC LIMIT 1`,
+      companyId,
+      name,
+      name,
+      name,
+    )
+    if (row) return { file, row }
+  }
   assertBooksHere(companyId)
   throw refusal('INVALID_CREDENTIALS', WRONG_CREDENTIALS)
 }
@@ -150,13 +172,20 @@ function assertBooksHere(companyId: string): void {
   )
 }
 
-function assertBooksKnown(companyId: string): void {
-  if (!isMereCopy(companyId)) return
-  throw refusal(
-    'COMPANY_ELSEWHERE',
-    'لا يعرف البرنامج مكان بيانات منشأتك، ولم يضع منها شيء. افتحها من معالج الإعداد على جهاز الخادم: "فتح منشأة موجودة من مجلدها".',
-  )
+/** An administrator chooses the books with which the company goes on. Until then, nobody can work. */
+function assertLatestBooks(companyId: string, account: Account<UserRow>): void {
+  if (!newerBooks(companyId)) return
+  const notLatest = 'البيانات المفتوحة على الخادم ليست أحدث بيانات المنشأة.'
+  throw mayChooseBooks(account)
+    ? refusal('OLD_BOOKS', `${notLatest} اختر بأي البيانات تتابع المنشأة العمل.`)
+    : refusal(
+        'OLD_BOOKS_OPEN',
+        `${notLatest} ليسجّل مدير المنشأة الدخول أولاً، فيختار بأيها يتابع الجميع العمل.`,
+      )
 }
+
+export const mayChooseBooks = ({ row }: Account<{ id: string }>): boolean =>
+  [db, centralDb].some((file) => isCompanyAdmin({}, rolesOf(file, row.id)))
 
 /** A status in the platform file takes precedence over that in the company file. */
 function assertNotDisabled({ id, status }: UserRow): void {

@@ -1,7 +1,7 @@
 import { centralDb, type Db, db, onBothFiles } from '../db/connections.ts'
 import { endStreams } from '../http/events.ts'
 import { type Account, findAccount } from './accounts.ts'
-import { isMereCopy } from './companyCopies.ts'
+import { newerBooks } from './latestBooks.ts'
 import { generateId, generateToken } from './passwords.ts'
 import { backOfficeRights, permissionsOf, rolesOf } from './rights.ts'
 import type { Company, DisabledSession, SessionDetails, SessionUser } from './types.ts'
@@ -133,7 +133,7 @@ export function getSession(token: string | null | undefined): SessionDetails | D
   if (user.is_super_admin && endIfIdle(file, user.id, token)) return null
   const details = detailsOf(account)
   const closed = !user.is_super_admin && CLOSED_COMPANY.includes(details.company?.status ?? '')
-  if (closed || (!user.is_super_admin && isMereCopy(user.company_id))) return null
+  if (closed || (!user.is_super_admin && user.company_id && newerBooks(user.company_id))) return null
   if (!user.is_super_admin && session.row.minutes > RENEWAL_MINUTES) renew(file, token)
   return details
 }

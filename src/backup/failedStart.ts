@@ -6,7 +6,7 @@ import { existsSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { isolateLeftToRight } from '../../core/text.ts'
 import { getActiveDbPath } from '../db/connections.ts'
-import { companyDbPath, dataConfigService } from '../db/dataLocation.ts'
+import { companyDbPath, dataConfigService, dataDirFromEnvironment } from '../db/dataLocation.ts'
 import { isDiskFull } from '../db/files.ts'
 import { appPaths } from '../db/paths.ts'
 import { diskSpaceOf, getStorageDetails } from '../db/storageReport.ts'
@@ -51,8 +51,8 @@ function expectedFile(): string {
   try {
     return getActiveDbPath()
   } catch {
-    const { dataPath } = dataConfigService.config
-    return companyDbPath(dataPath ?? dataConfigService.getDataPath())
+    const configured = dataDirFromEnvironment() ? undefined : dataConfigService.config.dataPath
+    return companyDbPath(configured ?? dataConfigService.getDataPath())
   }
 }
 
@@ -85,6 +85,9 @@ function recoverySteps(file: string, isThere: boolean): string[] {
   return [
     'أغلق البرنامج نهائياً.',
     ...(isThere ? [`انقل الملف التالف إلى مكان آخر، ولا تحذفه: ${isolateLeftToRight(file)}`] : []),
+    ...(dataDirFromEnvironment()
+      ? ['احذف متغير البيئة QORVELIUM_DATA_DIR، لأنه يحدد مجلد البيانات ويمنع اختيار غيره.']
+      : []),
     ...records.map((record) => `احذف الملف الذي يسجّل مكان البيانات: ${isolateLeftToRight(record)}`),
     `شغّل البرنامج، وافتح ${isolateLeftToRight(`http://localhost:${process.env.PORT || 3000}/first-run`)} في المتصفح.`,
     // Windows may give a drive another letter. The data on it is then newer than the latest backup.

@@ -17,8 +17,8 @@ import { OPERATIONAL_TABLES, resetBusinessData } from './reset.ts'
 const KEPT = `
   account_financial_mappings accounting_periods accounts admin_company_assignments audit_logs branches
   company_deletion_tombstones company_remote_commands company_settings cost_centers deleted_account_codes departments
-  company_workstations device_wipe_tombstones fiscal_years form_answers leave_types local_processed_commands
-  notifications pending_local_wipes positions roles salary_components sessions superadmin_audit_logs user_dashboard_preferences
+  company_workstations device_wipe_tombstones fiscal_years form_answers latest_books leave_types
+  local_processed_commands notifications pending_local_wipes positions roles salary_components sessions superadmin_audit_logs user_dashboard_preferences
   user_menu_preferences user_permissions users warehouses work_shifts`
   .trim()
   .split(/\s+/)

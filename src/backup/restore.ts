@@ -14,6 +14,7 @@ import {
 } from 'node:fs'
 import { join } from 'node:path'
 import { companiesWithBooks, deleteUnknownUsers } from '../access/companyCopies.ts'
+import { acceptOpenBooks } from '../access/latestBooks.ts'
 import { generateId } from '../access/passwords.ts'
 import { restoreMissingActions } from '../audit/backOffice.ts'
 import { db } from '../db/connections.ts'
@@ -67,6 +68,7 @@ export function completeRestore(
       throw failure('تغيّرت قاعدة البيانات المستخدمة أثناء تجهيز النسخة، ولم يتم استبدال أي بيانات.')
     preserveFilings(database, live)
     replaceDatabase(live, database, safetyBackupPath)
+    acceptOpenBooks()
     placeAttachments(attachments, attachmentsDir(live))
   } finally {
     removeIfPossible(folder)

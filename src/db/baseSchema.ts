@@ -235,6 +235,21 @@ export const BASE_TABLES: readonly Table[] = [
       'idx_audit_user (user_id, created_at)',
     ],
   },
+  // How far the work on the books has come: see `access/latestBooks.ts`. Only the program's own file uses the second table.
+  {
+    name: 'work_periods',
+    columns: `id TEXT PRIMARY KEY,
+      steps INTEGER NOT NULL,
+      worked_at TEXT NOT NULL`,
+  },
+  {
+    name: 'latest_books',
+    columns: `company_id TEXT PRIMARY KEY REFERENCES companies(id) ON DELETE CASCADE,
+      path TEXT NOT NULL,
+      work_period_id TEXT,
+      steps INTEGER,
+      worked_at TEXT`,
+  },
   {
     name: 'notifications',
     columns: `id TEXT PRIMARY KEY,

@@ -235,7 +235,12 @@ function namedByEnvironment(): string | undefined {
   // If a company was set up in this folder, a missing database is an error, as with any
   // other configured folder.
   const isConfigured = resolve(dataConfigService.config.dataPath ?? '') === named
-  return (isConfigured ? namedByConfig() : undefined) ?? companyDbPath(named)
+  const file = (isConfigured ? namedByConfig() : undefined) ?? companyDbPath(named)
+  if (!existsSync(file) && isInPlatformFile('SELECT 1 FROM latest_books WHERE path = ?', file))
+    throw new Error(
+      `There is no database in "${named}" any more. Connect that drive or folder and start again, or delete QORVELIUM_DATA_DIR.`,
+    )
+  return file
 }
 
 function namedByConfig(): string | undefined {
@@ -268,14 +273,20 @@ function namedByConfig(): string | undefined {
  */
 function isOnlySuggested(dataPath: string): boolean {
   const { activeCompanyId, configuredAt, lastMigration } = dataConfigService.config
-  if (configuredAt || lastMigration || companyDbFile(dataPath) || !existsSync(DEFAULT_DB_PATH)) return false
-  const platform = new Connection(DEFAULT_DB_PATH, [])
+  if (configuredAt || lastMigration || companyDbFile(dataPath)) return false
+  return isInPlatformFile('SELECT 1 FROM branches WHERE company_id = ?', activeCompanyId)
+}
+
+function isInPlatformFile(query: string, value: SqlValue): boolean {
+  if (!existsSync(DEFAULT_DB_PATH)) return false
+  let platform: Connection | undefined
   try {
-    return platform.get('SELECT 1 FROM branches WHERE company_id = ?', activeCompanyId) !== undefined
+    platform = new Connection(DEFAULT_DB_PATH, [])
+    return platform.get(query, value) !== undefined
   } catch {
     return false
   } finally {
-    platform.close()
+    platform?.close()
   }
 }
 

@@ -4,7 +4,7 @@
  */
 import { existsSync, mkdirSync, readFileSync } from 'node:fs'
 import { hostname } from 'node:os'
-import { dirname, join, resolve } from 'node:path'
+import { basename, dirname, join, resolve } from 'node:path'
 import { nowUtc } from '../../core/dates.ts'
 import {
   assertWritable,
@@ -205,3 +205,7 @@ export function companyDbFile(folder: string): string | undefined {
 export function companyDbPath(folder: string): string {
   return companyDbFile(folder) ?? join(folder, 'database', 'qorvelium.db')
 }
+
+/** The data folder of a database file. */
+export const folderOf = (file: string): string =>
+  basename(dirname(file)) === 'database' ? dirname(dirname(file)) : dirname(file)

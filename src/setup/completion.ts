@@ -1,4 +1,5 @@
 import { copySession, healTenantToCentral } from '../access/companyCopies.ts'
+import { acceptOpenBooks } from '../access/latestBooks.ts'
 import { openSession } from '../access/sessions.ts'
 import { recordSignIn } from '../access/signIn.ts'
 import type { Company, SessionUser } from '../access/types.ts'
@@ -19,6 +20,7 @@ export function completeSetup(
   const session = openSession({ user: administrator, days: 30, ...caller })
   recordSignIn({ file: db, row: administrator })
   markConfigured(company, dataPath)
+  acceptOpenBooks()
   healTenantToCentral(company.id)
   copySession(session.token)
   const { id, name, email, currency, status } = company

@@ -8,8 +8,9 @@ import { replaceCompanyDatabase } from '../db/exchange.ts'
 import { migrateDataDirectory } from '../db/relocation.ts'
 import { runSeed } from '../db/seed.ts'
 import type { RequestData } from '../http/requestFields.ts'
+import { markConfigured } from './configuration.ts'
 import { companyToOpen, isProgramFolder, WITHOUT_BOOKS } from './existingCompany.ts'
-import { proposedFolder } from './folder.ts'
+import { existingFolder, folderRefusal, proposedFolder } from './folder.ts'
 import { type Caller, recordOf } from './requests.ts'
 import { restoreServerOnFailure } from './restoreServerOnFailure.ts'
 import { authenticateFor, completeResume } from './resume.ts'
@@ -25,10 +26,7 @@ export function reopenCompany(sent: RequestData, caller: Caller): ResumeResult {
   return restoreServerOnFailure(() => {
     const mustMoveOut = isProgramFolder(folder) && hasOwnPlatformFile()
     // Sessions in the program's own file are kept, because those of platform administrators are among them.
-    replaceCompanyDatabase(() => db.switchPath(companyDbPath(folder)), { keepsSessions: mustMoveOut })
-    runSeed()
-    const company = db.get<Company>('SELECT * FROM companies WHERE id = ?', known.id) as Company
-    assertCompanyOpen(company)
+    const company = switchTo(folder, known.id, { keepsSessions: mustMoveOut })
     addUsersCreatedBySupport(company.id)
     const administrator = authenticateFor(company, recordOf(sent.admin))
     const opened = completeResume(
@@ -38,6 +36,21 @@ export function reopenCompany(sent: RequestData, caller: Caller): ResumeResult {
     checkpointInBackground()
     return opened
   })
+}
+
+/** Opens the latest books of a company, in which its users then sign in. */
+export function openLatestBooks(named: string, companyId: string): void {
+  const folder = existingFolder(named)
+  restoreServerOnFailure(() => markConfigured(switchTo(folder, companyId), folder))
+}
+
+function switchTo(folder: string, companyId: string, options?: { keepsSessions: boolean }): Company {
+  replaceCompanyDatabase(() => db.switchPath(companyDbPath(folder)), options)
+  runSeed()
+  const company = db.get<Company>('SELECT * FROM companies WHERE id = ?', companyId)
+  if (!company) throw folderRefusal('لا توجد بيانات المنشأة في هذا المجلد.')
+  assertCompanyOpen(company)
+  return company
 }
 
 /**

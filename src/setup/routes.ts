@@ -16,7 +16,8 @@ import { sendSuccess } from '../http/envelope.ts'
 import { requireAuth } from '../http/guards.ts'
 import { Refusal } from '../http/refusal.ts'
 import { row } from '../http/routes.ts'
-import { companyToOpen, examineFolder } from './existingCompany.ts'
+import { chooseBooks } from './booksChoice.ts'
+import { companyToOpen, examineFolder, shown } from './existingCompany.ts'
 import { completeFirstRun } from './firstRun.ts'
 import { reopenCompany } from './reopen.ts'
 import { type Caller, recordOf } from './requests.ts'
@@ -30,6 +31,7 @@ export const setupRows = [
   row('POST', 'setup/validate-directory', allowSetupCaller, endpoint(validateDirectory)),
   row('POST', 'setup/first-run', allowSetupCaller, endpoint(setUp, { onWholeFile: true })),
   row('POST', 'setup/resume', allowSetupCaller, endpoint(resume, { onWholeFile: true })),
+  row('POST', 'setup/books', [], endpoint(chooseBooks, { onWholeFile: true })),
   row(
     'GET',
     'storage/config',
@@ -55,7 +57,7 @@ function validateDirectory({ body }: Ctx): ValidDirectory {
   if (!body.path) throw new Refusal('يرجى تحديد مسار مجلد التخزين.')
   if (body.toOpen === true) {
     const { folder, company } = companyToOpen(body.path)
-    return { valid: true, normalizedPath: folder, company: { name: company.name } }
+    return { valid: true, normalizedPath: folder, company: shown(company) }
   }
   const check = validateTargetDirectory(body.path)
   if (!check.valid) throw new Refusal(check.error)

@@ -48,7 +48,21 @@ export interface ValidDirectory {
    * The company whose books are already in the folder. The setup can open it again, but adds no other company
    * next to it.
    */
-  company?: { name: string }
+  company?: { name: string; warning?: string }
+}
+
+export interface BooksState {
+  folder: string
+  /** Null if nobody has worked in them yet. */
+  workedUntil: string | null
+}
+
+/** The answer of POST setup/books: the books between which an administrator chooses if the open ones are an old copy. */
+export interface BooksChoice {
+  /** `REPLACED` if the open copy lies where they were, `MISSING` if their folder cannot be reached. */
+  latest: BooksState & { state: 'READY' | 'REPLACED' | 'MISSING' }
+  /** Null if the open file has only a copy of the company and its users, without any books. */
+  open: BooksState | null
 }
 
 /** The body of POST setup/first-run. */

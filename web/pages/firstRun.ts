@@ -21,7 +21,7 @@ import {
 } from '../kit/index.ts'
 import { hideAlert, showAlert } from './parts/alert.ts'
 import { APPLICATION, openApplicationIfSignedIn } from './parts/entrance.ts'
-import { bindClicks, byId, readValues, reasonOf } from './parts/forms.ts'
+import { bindClicks, byId, readValues, reasonOf, withoutStep } from './parts/forms.ts'
 import { rememberIdentity } from './parts/identity.ts'
 import { type Credentials, sendOrSignIn } from './parts/lostAnswer.ts'
 import { drawTitleBar } from './parts/titleBar.ts'
@@ -153,6 +153,7 @@ async function leaveFolderStep(step: number, button: HTMLButtonElement): Promise
   dataPathInput.value = normalizedPath
   if (!company) return true
   byId('occupant').textContent = company.name
+  if (company.warning) showAlert(company.warning, 'warning')
   reopening.hidden = false
   button.textContent = 'فتح المنشأة'
   byId('reopenUsername').focus()
@@ -241,9 +242,6 @@ function showFailure(failure: Failure, password: HTMLInputElement): void {
   if (field) wizardState.pointTo(field, withoutStep(message))
   else showAlert(message)
 }
-
-/** The server's message begins with the step that it means, which the page shows anyway. */
-const withoutStep = (message: string): string => message.replace(/^\[خطوة [^\]]+\] /, '')
 
 type OpenedSession = FirstRunResult | ResumeResult | DesktopSession
 

@@ -58,3 +58,6 @@ export function readValues<Fields extends FieldValues<Fields>>(within: Element):
  */
 export const reasonOf = ({ code, message }: Failure, ownWords: string): string =>
   ['NO_REASON', 'NO_JSON'].includes(code) || !/[ء-ي]/.test(message) ? ownWords : message
+
+/** Messages of the setup begin with the step that they mean, which its page shows anyway. */
+export const withoutStep = (message: string): string => message.replace(/^\[خطوة [^\]]+\] /, '')

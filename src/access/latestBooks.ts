@@ -1,0 +1,152 @@
+/**
+ * Recognizes an old copy of a company's books, such as one on another drive or one that was copied back by hand. Users
+ * could sign in there as usual, but what they enter would be missing in the real books.
+ *
+ * A company's file has a row in `work_periods` for each time that it was opened and worked in, with a number of steps
+ * that grows during the work. The program's own file records in `latest_books` how far the work on each company has
+ * come, and in which file. Books that lack this work are an old copy. Dates are only shown, because clocks can be wrong.
+ */
+import { randomUUID } from 'node:crypto'
+import { nowUtc } from '../../core/dates.ts'
+import type { Connection } from '../db/connection.ts'
+import { centralDb, type Db, db, hasOwnPlatformFile } from '../db/connections.ts'
+import { hasTable } from '../db/schema.ts'
+import { companiesWithBooks } from './companyCopies.ts'
+
+/** How far the work has come. All are null if nobody has worked since the program keeps these records. */
+interface Work {
+  work_period_id: string | null
+  steps: number | null
+  worked_at: string | null
+}
+
+export interface LatestBooks extends Work {
+  /** The database file. */
+  path: string
+}
+
+const NO_WORK: Work = { work_period_id: null, steps: null, worked_at: null }
+
+/** For each open file, the latest action in it at the last call, and the period of the work since it was opened. */
+const noticed = new WeakMap<Connection, { actionId: string | undefined; periodId?: string }>()
+
+/**
+ * Records the work since the last call. The program's own file follows one call later: after a power cut, the books may
+ * lack the last seconds, and would be taken for an old copy.
+ */
+export function recordLatestBooks(): void {
+  if (!hasOwnPlatformFile() || areOpenBooksOld()) return
+  const path = db.getActivePath()
+  for (const companyId of companiesWithBooks()) record(companyId, { path, ...latestWork(db) })
+
+  const file = db.getDatabase()
+  const actionId = latestAction(db)?.id
+  const before = noticed.get(file) ?? { actionId }
+  const isWorkedIn = before.actionId !== actionId
+  const periodId = before.periodId ?? (isWorkedIn ? randomUUID() : undefined)
+  if (isWorkedIn)
+    db.run(
+      `INSERT INTO work_periods (id, steps, worked_at) VALUES (?, 1, ?)
+       ON CONFLICT (id) DO UPDATE SET steps = steps + 1, worked_at = excluded.worked_at`,
+      periodId,
+      nowUtc(),
+    )
+  noticed.set(file, { actionId, periodId })
+}
+
+/** Records all work before the files are closed. */
+export function recordLastWork(): void {
+  recordLatestBooks()
+  if (db.checkpointWal()) recordLatestBooks()
+}
+
+type Reader = Pick<Db, 'get'>
+
+/** Files of earlier versions do not have the table yet. */
+function latestWork(file: Reader): Work {
+  const latest = 'SELECT id AS work_period_id, steps, worked_at FROM work_periods ORDER BY rowid DESC LIMIT 1'
+  return (hasTable(file, 'work_periods') && file.get<Work>(latest)) || NO_WORK
+}
+
+/** The latest row of the audit log that a user's work has written. Signing in is no work. */
+const latestAction = (file: Reader) =>
+  file.get<{ id: string; created_at: string }>(
+    "SELECT id, created_at FROM audit_logs WHERE module <> 'AUTH' ORDER BY rowid DESC LIMIT 1",
+  )
+
+/** When the books in a file were last worked in. Earlier versions have only left this in the audit log. */
+export const workedUntil = (file: Reader): string | null =>
+  latestWork(file).worked_at ?? latestAction(file)?.created_at ?? null
+
+function record(companyId: string, { path, work_period_id, steps, worked_at }: LatestBooks): void {
+  const known = latestBooksOf(companyId)
+  if (known?.path === path && known.work_period_id === work_period_id && known.steps === steps) return
+  inOwnFile((file) =>
+    file.run(
+      `INSERT INTO latest_books (company_id, path, work_period_id, steps, worked_at)
+       SELECT id, ?, ?, ?, ? FROM companies WHERE id = ?
+       ON CONFLICT (company_id) DO UPDATE SET path = excluded.path, work_period_id = excluded.work_period_id,
+         steps = excluded.steps, worked_at = excluded.worked_at`,
+      path,
+      work_period_id,
+      steps,
+      worked_at,
+      companyId,
+    ),
+  )
+}
+
+const latestBooksOf = (companyId: string): LatestBooks | undefined =>
+  inOwnFile((file) => file.get<LatestBooks>('SELECT * FROM latest_books WHERE company_id = ?', companyId))
+
+/** If the program's own file is damaged, nothing is recorded or compared, because users must be able to go on working. */
+function inOwnFile<T>(work: (file: Db) => T): T | undefined {
+  try {
+    return work(centralDb)
+  } catch (error) {
+    console.warn('[Database] Latest books not compared:', (error as Error).message)
+    return undefined
+  }
+}
+
+/** The results for each open file, because every request asks for them. */
+const compared = new WeakMap<Connection, Map<string, LatestBooks | undefined>>()
+
+/**
+ * The latest books of a company if the open ones lack some of their work. If `config.json` is lost, the server opens the
+ * program's own file, which has only a copy of the company and its users.
+ */
+export function newerBooks(companyId: string): LatestBooks | undefined {
+  const file = db.getDatabase()
+  const results = compared.get(file) ?? new Map<string, LatestBooks | undefined>()
+  compared.set(file, results)
+  if (!results.has(companyId)) {
+    const latest = latestBooksOf(companyId)
+    const isOld =
+      latest && (companiesWithBooks().includes(companyId) ? lacksWork(file, latest) : !hasOwnPlatformFile())
+    results.set(companyId, isOld ? latest : undefined)
+  }
+  return results.get(companyId)
+}
+
+const lacksWork = (file: Reader, { work_period_id, steps }: LatestBooks): boolean =>
+  work_period_id !== null &&
+  !(
+    hasTable(file, 'work_periods') &&
+    file.get('SELECT 1 FROM work_periods WHERE id = ? AND steps >= ?', work_period_id, steps)
+  )
+
+/** The latest books of a company if those in a file, which is not open yet, lack some of their work. */
+export function newerBooksThan(file: Reader, companyId: string): LatestBooks | undefined {
+  const latest = latestBooksOf(companyId)
+  return latest && lacksWork(file, latest) ? latest : undefined
+}
+
+export const areOpenBooksOld = (): boolean => companiesWithBooks().some((id) => newerBooks(id) !== undefined)
+
+/** Goes on with the open books, because an administrator has chosen them. */
+export function acceptOpenBooks(): void {
+  for (const companyId of companiesWithBooks())
+    inOwnFile((file) => file.run('DELETE FROM latest_books WHERE company_id = ?', companyId))
+  compared.delete(db.getDatabase())
+}

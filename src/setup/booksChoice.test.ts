@@ -1,0 +1,128 @@
+import assert from 'node:assert/strict'
+import { cpSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
+import { beforeEach, describe, it } from 'node:test'
+import { ctxOf } from '../../tests/harness.ts'
+import { healTenantToCentral } from '../access/companyCopies.ts'
+import { authenticateDesktopUser } from '../access/desktopSignIn.ts'
+import { acceptOpenBooks, recordLastWork } from '../access/latestBooks.ts'
+import { hashPassword } from '../access/passwords.ts'
+import { getSession } from '../access/sessions.ts'
+import { logAudit } from '../audit/recorder.ts'
+import { createBackup } from '../backup/create.ts'
+import { resetBusinessData } from '../backup/reset.ts'
+import { restoreBackup } from '../backup/restore.ts'
+import { closeDatabase, DEFAULT_DB_PATH, db } from '../db/connections.ts'
+import { dataConfigService } from '../db/dataLocation.ts'
+import { appPaths } from '../db/paths.ts'
+import { insertRow } from '../db/rows.ts'
+import type { Ctx } from '../http/context.ts'
+import { chooseBooks } from './booksChoice.ts'
+import { completeFirstRun } from './firstRun.ts'
+import type { BooksChoice } from './types.ts'
+
+const { home } = appPaths()
+const [books, copy] = [join(home, 'books'), join(home, 'copy')]
+const fileIn = (folder: string) => join(folder, 'database', 'qorvelium.db')
+const companyEmail = 'info@ofoq.example'
+const ADMIN = { username: 'mona', password: 'Ofoq-2026' }
+const HASH = hashPassword(ADMIN.password)
+
+const { id: companyId } = completeFirstRun(
+  {
+    storage: { dataPath: books },
+    company: { nameAr: 'شركة الأفق', email: companyEmail },
+    admin: { fullName: 'منى فهمي', ...ADMIN },
+  },
+  { ipAddress: '10.0.0.7', userAgent: 'test' },
+).company
+
+const signIn = (user = ADMIN) =>
+  authenticateDesktopUser({ companyEmail, ...user, clientIp: '10.0.0.7' }).token
+const choose = (choice?: string, user = ADMIN) =>
+  chooseBooks({ body: { companyEmail, ...user, choice }, ipAddress: '10.0.0.7' } as unknown as Ctx)
+const work = () => {
+  recordLastWork()
+  logAudit({ companyId, action: 'CUSTOMER_CREATED', module: 'SALES', entityType: 'Customer' })
+  recordLastWork()
+}
+/** Copies the open folder, as users do while the program is closed. */
+const copyTo = (from: string, to: string) => {
+  closeDatabase()
+  rmSync(to, { recursive: true, force: true })
+  cpSync(from, to, { recursive: true })
+}
+
+/** Adds a user after the copy was made. */
+const hire = (username: string, role?: string) => {
+  insertRow('users', { id: username, company_id: companyId, name: username, username, password_hash: HASH })
+  if (role) insertRow('user_roles', { id: username, user_id: username, role_id: role })
+  healTenantToCentral(companyId)
+  return { username, password: ADMIN.password }
+}
+
+beforeEach(() => {
+  db.switchPath(fileIn(books))
+  acceptOpenBooks()
+  work()
+  copyTo(books, copy)
+  work()
+})
+
+describe('an old copy of the books', () => {
+  it('is closed to all users until an administrator chooses the latest books', async () => {
+    const clerk = hire('clerk')
+    const token = signIn()
+    copyTo(books, join(home, 'complete'))
+    db.switchPath(fileIn(join(home, 'complete')))
+    assert.ok(getSession(token), 'A complete copy, such as one on a new disk, can be used.')
+
+    db.switchPath(fileIn(copy))
+    assert.equal(getSession(token), null)
+    assert.throws(signIn, { code: 'OLD_BOOKS' })
+    assert.throws(() => signIn(clerk), { code: 'OLD_BOOKS_OPEN' })
+    await assert.rejects(choose('open', clerk), { status: 403 })
+    const { latest, open } = (await choose()) as BooksChoice
+    assert.deepEqual([latest.folder, latest.state, open?.folder], [books, 'READY', copy])
+    assert.ok(String(latest.workedUntil) > String(open?.workedUntil))
+    await choose('latest')
+    assert.equal(db.getActivePath(), fileIn(books))
+    assert.ok(signIn(clerk))
+    assert.equal(dataConfigService.loadConfig().dataPath, books)
+    assert.equal(await choose(), null)
+  })
+
+  it('can be chosen, also by an administrator whom it does not know yet', async () => {
+    const heir = hire('heir', 'role_company_admin')
+    copyTo(copy, books)
+    db.switchPath(fileIn(books))
+    assert.throws(() => signIn(heir), { code: 'OLD_BOOKS' })
+    assert.equal((await choose('open', heir))?.latest.state, 'REPLACED')
+    assert.ok(signIn(heir))
+    work()
+    assert.ok(signIn())
+  })
+
+  it('is the program file itself if the configuration is lost, and then has no books to go on with', async () => {
+    db.switchPath(DEFAULT_DB_PATH)
+    assert.throws(signIn, { code: 'OLD_BOOKS' })
+    assert.equal((await choose('open'))?.open, null)
+    assert.throws(signIn, { code: 'OLD_BOOKS' })
+    await choose('latest')
+    assert.ok(signIn())
+  })
+})
+
+it('takes no restored, emptied or shortened books for an old copy', () => {
+  const backup = createBackup(join(home, 'early.qvlt')).filePath
+  work()
+  restoreBackup(backup)
+  assert.ok(signIn())
+  const adminId = db.get<{ id: string }>('SELECT id FROM users WHERE username = ?', ADMIN.username)?.id ?? ''
+  resetBusinessData(ctxOf(adminId, { confirmation: 'حذف بيانات العمليات' }))
+  work()
+  db.run('DELETE FROM audit_logs')
+  recordLastWork()
+  closeDatabase()
+  assert.ok(signIn())
+})

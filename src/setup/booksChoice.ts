@@ -1,0 +1,50 @@
+/**
+ * Settles with which books a company goes on if the open ones are an old copy. The sign-in page asks the administrator
+ * who signs in first.
+ */
+import { existsSync } from 'node:fs'
+import type { Account } from '../access/accounts.ts'
+import { addFromPlatformFile, companiesWithBooks } from '../access/companyCopies.ts'
+import { mayChooseBooks, type PasswordHolder, verifiedUser, withKeysOf } from '../access/desktopSignIn.ts'
+import { acceptOpenBooks, newerBooks, workedUntil } from '../access/latestBooks.ts'
+import { db } from '../db/connections.ts'
+import { folderOf } from '../db/dataLocation.ts'
+import { updateRow } from '../db/rows.ts'
+import type { Ctx } from '../http/context.ts'
+import { Refusal } from '../http/refusal.ts'
+import { openLatestBooks } from './reopen.ts'
+import type { BooksChoice } from './types.ts'
+
+/** Describes both books, and opens or accepts those that `body.choice` names. Null if there is no choice any more. */
+export function chooseBooks({ body, ipAddress }: Ctx): Promise<BooksChoice | null> {
+  const request = { ...body, clientIp: ipAddress }
+  return withKeysOf(request, () => {
+    const { company, account } = verifiedUser(request)
+    const latest = newerBooks(company.id)
+    if (!latest) return null
+    if (!mayChooseBooks(account))
+      throw new Refusal('يختار مدير المنشأة وحده بأي البيانات تتابع المنشأة العمل.', { status: 403 })
+
+    const choice: BooksChoice = {
+      latest: {
+        folder: folderOf(latest.path),
+        workedUntil: latest.worked_at,
+        state:
+          latest.path === db.getActivePath() ? 'REPLACED' : existsSync(latest.path) ? 'READY' : 'MISSING',
+      },
+      open: companiesWithBooks().includes(company.id)
+        ? { folder: folderOf(db.getActivePath()), workedUntil: workedUntil(db) }
+        : null,
+    }
+    if (body.choice === 'latest') openLatestBooks(choice.latest.folder, company.id)
+    if (body.choice === 'open' && choice.open) goOnWithOpenBooks(account)
+    return choice
+  })
+}
+
+/** The old copy may not know the administrator yet, or only an earlier password. */
+function goOnWithOpenBooks({ file, row }: Account<PasswordHolder>): void {
+  if (file !== db) addFromPlatformFile(row.id)
+  updateRow('users', row.id, { password_hash: row.password_hash, status: 'ACTIVE' })
+  acceptOpenBooks()
+}

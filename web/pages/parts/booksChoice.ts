@@ -1,0 +1,53 @@
+/** Asks an administrator which books the company goes on with, because the open ones are an old copy. */
+import { formatDateTime } from '../../../core/dates.ts'
+import type { BooksChoice, BooksState } from '../../../src/setup/types.ts'
+import { type ActEvent, act, callApi, type Html, html, submitWithButton } from '../../kit/index.ts'
+import { showAlert } from './alert.ts'
+import { reasonOf, withoutStep } from './forms.ts'
+
+type Choice = 'latest' | 'open'
+
+const NOT_CHOSEN = 'تعذر فتح البيانات. أعد المحاولة.'
+
+const LATEST_TEXTS = {
+  READY: '',
+  REPLACED:
+    'كانت في المجلد نفسه، ثم وُضعت مكانها النسخة الأقدم. إن لم يُقصد ذلك فأوقف البرنامج وأعد الملف الأحدث، أو تابع بالمفتوحة ثم استعد أحدث نسخة احتياطية.',
+  MISSING: 'لا يمكن الوصول إلى مجلدها الآن. إن كان على قرص غير موصول فوصّله، ثم سجّل الدخول من جديد.',
+}
+
+/** `signInAgain` runs after the choice. */
+export async function askForBooks(credentials: object, signInAgain: () => Promise<void>): Promise<void> {
+  const send = (choice?: Choice) =>
+    callApi<BooksChoice | null>('POST', 'setup/books', { ...credentials, choice })
+  const choose = (choice: Choice, event: ActEvent<'click'>) =>
+    submitWithButton(event.currentTarget as HTMLButtonElement, 'جارٍ فتح البيانات...', async () => {
+      const answer = await send(choice)
+      if (!answer.ok) return showAlert(withoutStep(reasonOf(answer, NOT_CHOSEN)))
+      await signInAgain()
+    })
+
+  const answer = await send()
+  if (!answer.ok) return showAlert(reasonOf(answer, NOT_CHOSEN))
+  if (!answer.data) return signInAgain()
+  const { latest, open } = answer.data
+  const button = (choice: Choice, label: string, look = '') =>
+    html`<button type="button" class="btn ${look}" ${act('click', choose, choice)}>${label}</button>`
+  showAlert(
+    html`<div class="choices">
+      <strong>البيانات المفتوحة الآن ليست أحدث بيانات المنشأة. بأيها تتابعون العمل؟</strong>
+      ${described('الأحدث', latest)}
+      ${LATEST_TEXTS[latest.state] && html`<p>${LATEST_TEXTS[latest.state]}</p>`}
+      ${latest.state === 'READY' && button('latest', 'افتح الأحدث', 'btn-primary')}
+      ${
+        open &&
+        html`${described('المفتوحة الآن، وينقصها ما سُجّل بعد ذلك', open)}
+          ${button('open', 'تابع بالمفتوحة الآن')}`
+      }
+    </div>`,
+    'warning',
+  )
+}
+
+const described = (name: string, { folder, workedUntil }: BooksState): Html =>
+  html`<p>${name}: ${workedUntil && html`آخر عمل فيها <bdi>${formatDateTime(workedUntil)}</bdi>`}<br /><bdi dir="ltr">${folder}</bdi></p>`
