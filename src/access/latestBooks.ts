@@ -27,8 +27,14 @@ export interface LatestBooks extends Work {
 
 const NO_WORK: Work = { work_period_id: null, steps: null, worked_at: null }
 
-/** For each open file, the latest action in it at the last call, and the period of the work since it was opened. */
-const noticed = new WeakMap<Connection, { actionId: string | undefined; periodId?: string }>()
+interface Noticed {
+  /** The latest action in the file at the last call. */
+  actionId: string | undefined
+  /** The period of the work since the file was opened. */
+  periodId?: string
+}
+
+const noticed = new WeakMap<Connection, Noticed>()
 
 /**
  * Records the work since the last call. The program's own file follows one call later: after a power cut, the books may
@@ -39,19 +45,20 @@ export function recordLatestBooks(): void {
   const path = db.getActivePath()
   for (const companyId of companiesWithBooks()) record(companyId, { path, ...latestWork(db) })
 
-  const file = db.getDatabase()
   const actionId = latestAction(db)?.id
-  const before = noticed.get(file) ?? { actionId }
-  const isWorkedIn = before.actionId !== actionId
-  const periodId = before.periodId ?? (isWorkedIn ? randomUUID() : undefined)
-  if (isWorkedIn)
-    db.run(
-      `INSERT INTO work_periods (id, steps, worked_at) VALUES (?, 1, ?)
-       ON CONFLICT (id) DO UPDATE SET steps = steps + 1, worked_at = excluded.worked_at`,
-      periodId,
-      nowUtc(),
-    )
-  noticed.set(file, { actionId, periodId })
+  const before = noticed.get(db.getDatabase()) ?? { actionId }
+  if (before.actionId === actionId) noticed.set(db.getDatabase(), before)
+  else addStep({ actionId, periodId: before.periodId })
+}
+
+function addStep({ actionId, periodId = randomUUID() }: Noticed): void {
+  db.run(
+    `INSERT INTO work_periods (id, steps, worked_at) VALUES (?, 1, ?)
+     ON CONFLICT (id) DO UPDATE SET steps = steps + 1, worked_at = excluded.worked_at`,
+    periodId,
+    nowUtc(),
+  )
+  noticed.set(db.getDatabase(), { actionId, periodId })
 }
 
 /** Records all work before the files are closed. */
@@ -144,9 +151,13 @@ export function newerBooksThan(file: Reader, companyId: string): LatestBooks | u
 
 export const areOpenBooksOld = (): boolean => companiesWithBooks().some((id) => newerBooks(id) !== undefined)
 
-/** Goes on with the open books, because an administrator has chosen them. */
+/**
+ * Goes on with the open books, because an administrator has chosen them. With a new period, all others are old copies
+ * from now on, even those that contain more.
+ */
 export function acceptOpenBooks(): void {
   for (const companyId of companiesWithBooks())
     inOwnFile((file) => file.run('DELETE FROM latest_books WHERE company_id = ?', companyId))
   compared.delete(db.getDatabase())
+  addStep({ actionId: latestAction(db)?.id })
 }
