@@ -1,3 +1,4 @@
+import { isMailAddress } from '../../core/text.ts'
 import { db } from '../db/connections.ts'
 import { Refusal } from '../http/refusal.ts'
 import { inEitherFile } from './accounts.ts'
@@ -55,6 +56,12 @@ export function assertCompanyNameFree(name: string, companyId: string): void {
     ),
   )
   if (taken) throw new Refusal('هذا البريد الإلكتروني مستخدم لمنشأة أخرى. يرجى إدخال بريد آخر.')
+}
+
+/** Refuses an address that the sign-in page does not accept. Without a valid one, no user could sign in any more. */
+export function assertCompanyAddress(email: string | null): void {
+  if (!isMailAddress(email ?? ''))
+    throw new Refusal('يسجل مستخدمو الشركة الدخول ببريدها الإلكتروني. يرجى إدخال بريد صالح.')
 }
 
 /** Refuses a company that the platform has deleted or closed, even if the company file still contains it. */

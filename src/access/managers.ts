@@ -70,7 +70,7 @@ function managersNamed(companyId: string, signInName: unknown): Manager[] {
   )
 }
 
-function passwordHashOf(userId: string): string | null | undefined {
+export function passwordHashOf(userId: string): string | null | undefined {
   return findAccount((file) =>
     file.get<{ is_super_admin: number; company_id: string | null; password_hash: string | null }>(
       'SELECT is_super_admin, company_id, password_hash FROM users WHERE id = ?',

@@ -2,7 +2,9 @@ import assert from 'node:assert/strict'
 import { once } from 'node:events'
 import { type AddressInfo, createServer } from 'node:net'
 import { after, before, describe, it } from 'node:test'
-import { CLERK, COMPANY, signIn } from '../../tests/harness.ts'
+import { separateFiles } from '../../tests/files.ts'
+import { CLERK, COMPANY, PLATFORM_ADMIN, signIn } from '../../tests/harness.ts'
+import { deleteCompanies } from '../db/companyDeletion.ts'
 import { db } from '../db/connections.ts'
 import { requestPasswordReset, resetLinksFor, resetPassword } from './passwordReset.ts'
 import { sha256 } from './passwords.ts'
@@ -98,6 +100,14 @@ describe('a forgotten password', () => {
     assert.deepEqual(others, [])
     resetPassword(link.split('token=')[1], 'New-Pass-3')
     assert.equal(login({ email: EMAIL, password: 'New-Pass-3' }).user.id, CLERK)
+  })
+
+  it('can be replaced by a platform administrator whom the company file lacks', () => {
+    separateFiles()
+    deleteCompanies(db, [], [PLATFORM_ADMIN])
+    const [link = ''] = resetLinksFor('superadmin')
+    resetPassword(link.split('token=')[1], 'New-Pass-4')
+    assert.equal(login({ username: 'superadmin', password: 'New-Pass-4' }).user.id, PLATFORM_ADMIN)
   })
 
   it('cannot be replaced after 15 minutes', async () => {

@@ -1,8 +1,10 @@
-/** Lets users who have forgotten their password choose a new one by a link in an e-mail. */
+/** Lets users who have forgotten their password choose a new one by a link, from an e-mail or the console of the server. */
 import { normalizeLogin, textOf } from '../../core/text.ts'
 import { logAudit } from '../audit/recorder.ts'
-import { db, onBothFiles } from '../db/connections.ts'
+import { type Db, db, onBothFiles } from '../db/connections.ts'
+import { insertRow } from '../db/rows.ts'
 import { Refusal } from '../http/refusal.ts'
+import { findAccount, inPlatformFile } from './accounts.ts'
 import { isRecent } from './lockout.ts'
 import { type Addressee, resetLink, sendResetLink } from './mail.ts'
 import { generateId, generateToken, hashPassword, sha256, withNewHash } from './passwords.ts'
@@ -48,17 +50,37 @@ function countRequest(key: string): boolean {
   return true
 }
 
-/** A user may have accounts in several companies, so each account gets a link. */
+interface Holder extends Addressee {
+  id: string
+  username: string | null
+  status: string
+  companyEmail: string | null
+  is_super_admin: number
+}
+
+/**
+ * A user may have accounts in several companies, so each account gets a link. The company file may lack platform
+ * administrators.
+ */
+function accountsWhere(condition: string, ...params: string[]): Holder[] {
+  const findIn = (file: Db) =>
+    file.all<Holder>(
+      `SELECT u.id, u.name, u.email, u.username, u.status, u.is_super_admin, c.name AS company, c.email AS companyEmail
+       FROM users u LEFT JOIN companies c ON c.id = u.company_id WHERE ${condition}`,
+      ...params,
+    )
+  const accounts = findIn(db)
+  const isMissing = ({ id }: Holder) => accounts.every((account) => account.id !== id)
+  const others = inPlatformFile(findIn)?.filter((other) => other.is_super_admin && isMissing(other))
+  return [...accounts, ...(others ?? [])]
+}
+
 function issueLinks(address: string): void {
-  const accounts = db.all<Addressee & { id: string }>(
-    `SELECT u.id, u.name, u.email, c.name AS company FROM users u LEFT JOIN companies c ON c.id = u.company_id
-     WHERE u.email = ? COLLATE NOCASE AND c.status IS NOT 'DELETED'`,
-    address,
-  )
+  const accounts = accountsWhere("u.email = ? COLLATE NOCASE AND c.status IS NOT 'DELETED'", address)
   for (const account of accounts) issueLink(account)
 }
 
-function issueLink(user: Addressee & { id: string }): void {
+function issueLink(user: Holder): void {
   const token = createToken(user.id)
   // Send it after the response, so that the response time does not reveal who has an account. Log only the
   // code of an error, because its message may contain the address.
@@ -72,34 +94,33 @@ function issueLink(user: Addressee & { id: string }): void {
 /** Creates the token of a link, which replaces earlier links of the user. */
 function createToken(userId: string): string {
   const token = generateToken()
-  db.transaction(() => {
-    db.run(
+  const file = fileOfUser(userId)
+  file.transaction(() => {
+    file.run(
       `UPDATE password_resets SET used_at = datetime('now') WHERE user_id = ? AND used_at IS NULL`,
       userId,
     )
-    db.run(
-      'INSERT INTO password_resets (id, user_id, token, expires_at) VALUES (?, ?, ?, ?)',
-      generateId(),
-      userId,
-      sha256(token),
-      new Date(Date.now() + WINDOW_MS).toISOString(),
+    const expires_at = new Date(Date.now() + WINDOW_MS).toISOString()
+    insertRow(
+      'password_resets',
+      { id: generateId(), user_id: userId, token: sha256(token), expires_at },
+      file,
     )
   })
   return token
 }
 
 /**
- * A line for each account with this user name or id: the names with which its user signs in, and a link. For the console
- * of the server, whose user can read and change all data anyway.
+ * A line for each account with this user name or id: the names with which its user signs in, a status that forbids it,
+ * and a link. For the console of the server, whose user can read and change all data anyway.
  */
 export function resetLinksFor(name: string): string[] {
-  const accounts = db.all<{ id: string; names: string }>(
-    `SELECT u.id, CONCAT_WS(', ', c.name, c.email, u.username) AS names
-     FROM users u LEFT JOIN companies c ON c.id = u.company_id WHERE u.id = ? OR u.username = ? COLLATE NOCASE`,
-    name,
-    name,
+  return accountsWhere('u.id = ? OR u.username = ? COLLATE NOCASE', name, name).map(
+    ({ id, username, status, company, companyEmail }) => {
+      const names = [company, companyEmail, username, status === 'ACTIVE' ? null : status]
+      return `${names.filter(Boolean).join(', ')}: ${resetLink(createToken(id))}`
+    },
   )
-  return accounts.map(({ id, names }) => `${names}: ${resetLink(createToken(id))}`)
 }
 
 /**
@@ -116,21 +137,21 @@ export function resetPasswordInBackground(
 
 /** Sets a new password with a valid link, and ends all sessions of the account. */
 export function resetPassword(token: unknown, newPassword: unknown): { success: true } {
-  const { reset, password } = readReset(token, newPassword)
+  const { file, reset, password } = readReset(token, newPassword)
   const hash = hashPassword(password)
   db.transaction(() => {
     onBothFiles(
-      (file) =>
-        file.run(
+      (each) =>
+        each.run(
           `UPDATE users SET password_hash = ?, failed_login_attempts = 0, locked_until = NULL,
            updated_at = datetime('now')
          WHERE id = ?`,
           hash,
           reset.user_id,
         ),
-      fileOfUser(reset.user_id),
+      file,
     )
-    db.run(`UPDATE password_resets SET used_at = datetime('now') WHERE id = ?`, reset.id)
+    file.run(`UPDATE password_resets SET used_at = datetime('now') WHERE id = ?`, reset.id)
     endSessions({ userId: reset.user_id })
   })
   logAudit({
@@ -151,11 +172,20 @@ function readReset(token: unknown, newPassword: unknown) {
   if (!given || typeof newPassword !== 'string' || newPassword.length < MIN_PASSWORD_LENGTH)
     throw new Refusal('Token and a password of at least 8 characters are required.')
 
-  const reset = db.get<{ id: string; user_id: string; company_id: string | null; name: string }>(
-    `SELECT r.id, r.user_id, u.company_id, u.name FROM password_resets r JOIN users u ON u.id = r.user_id
-     WHERE r.token = ? AND r.used_at IS NULL AND datetime(r.expires_at) > datetime('now')`,
-    sha256(given),
+  const found = findAccount((file) =>
+    file.get<{
+      id: string
+      user_id: string
+      company_id: string | null
+      name: string
+      is_super_admin: number
+    }>(
+      `SELECT r.id, r.user_id, u.company_id, u.name, u.is_super_admin
+       FROM password_resets r JOIN users u ON u.id = r.user_id
+       WHERE r.token = ? AND r.used_at IS NULL AND datetime(r.expires_at) > datetime('now')`,
+      sha256(given),
+    ),
   )
-  if (!reset) throw new Refusal('Invalid or expired password reset link. Please request a new one.')
-  return { reset, password: newPassword }
+  if (!found) throw new Refusal('Invalid or expired password reset link. Please request a new one.')
+  return { file: found.file, reset: found.row, password: newPassword }
 }

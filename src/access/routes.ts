@@ -4,8 +4,10 @@ import { isEncrypted } from '../http/origin.ts'
 import { Refusal } from '../http/refusal.ts'
 import { row } from '../http/routes.ts'
 import { sendSession, sendSignedOut } from './answers.ts'
+import { extractToken } from './authenticate.ts'
 import { authenticateDesktopUserInBackground } from './desktopSignIn.ts'
 import { requestPasswordReset, resetPasswordInBackground } from './passwordReset.ts'
+import { hasExpired } from './sessions.ts'
 import { loginInBackground, logout, validateSavedIdentity } from './signIn.ts'
 import type { SessionDetails } from './types.ts'
 
@@ -59,9 +61,11 @@ function signOut(ctx: Ctx): void {
   sendSignedOut(ctx, 'Signed out successfully.')
 }
 
-function getMe({ session }: Ctx): SessionDetails {
-  if (!session) throw new Refusal('Authentication required or session expired.', { status: 401 })
-  return session
+/** The code tells the sign-in page why the user has to sign in again. */
+function getMe({ session, req, path, query }: Ctx): SessionDetails {
+  if (session) return session
+  const code = hasExpired(extractToken(req, path, query)) ? 'SESSION_EXPIRED' : undefined
+  throw new Refusal('Authentication required or session expired.', { status: 401, code })
 }
 
 function forgotPassword({ req, body, ipAddress }: Ctx): { success: true } {

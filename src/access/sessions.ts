@@ -1,6 +1,6 @@
 import { centralDb, type Db, db, onBothFiles } from '../db/connections.ts'
 import { endStreams } from '../http/events.ts'
-import { type Account, findAccount } from './accounts.ts'
+import { type Account, findAccount, inEitherFile } from './accounts.ts'
 import { newerBooks } from './latestBooks.ts'
 import { generateId, generateToken } from './passwords.ts'
 import { backOfficeRights, permissionsOf, rolesOf } from './rights.ts'
@@ -103,6 +103,12 @@ function findSession(token: string): Account<Session> | undefined {
     ),
   )
 }
+
+/** Whether a session has ended because it was not used, and not because a user or a restore has ended it. */
+export const hasExpired = (token: string | undefined): boolean =>
+  inEitherFile((file) =>
+    file.get("SELECT 1 FROM sessions WHERE token = ? AND datetime(expires_at) <= datetime('now')", token),
+  ) !== undefined
 
 /** Whether a token is still valid. Unlike `getSession`, this does not count as activity of the user. */
 export function isSessionOpen(token: string | null | undefined): boolean {

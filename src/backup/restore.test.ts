@@ -5,11 +5,8 @@ import { dirname, join } from 'node:path'
 import { afterEach, describe, it } from 'node:test'
 import { separateFiles } from '../../tests/files.ts'
 import { ADMIN, COMPANY, PASSWORD, signIn } from '../../tests/harness.ts'
-import { healTenantToCentral } from '../access/companyCopies.ts'
 import { authenticateDesktopUser } from '../access/desktopSignIn.ts'
-import { hashPassword } from '../access/passwords.ts'
 import { getSession } from '../access/sessions.ts'
-import { login } from '../access/signIn.ts'
 import { bringUpToDate } from '../db/bootstrap.ts'
 import { Connection } from '../db/connection.ts'
 import { centralDb, db, hasOwnPlatformFile } from '../db/connections.ts'
@@ -80,45 +77,6 @@ describe('a restore', () => {
     rename('company')
     restoreBackup(file)
     assert.deepEqual([db.getActivePath(), nameNow(), nameIn(platform)], [live, 'shared', 'platform'])
-  })
-
-  it('locks out a user who is newer than the backup, even if the platform file still has him', () => {
-    if (!hasOwnPlatformFile()) separateFiles()
-    const file = backUp('before him', 'with him')
-    const password_hash = hashPassword(PASSWORD)
-    insertRow('users', { id: 'late', company_id: COMPANY, name: 'x', email: 'late@x.com', password_hash })
-    healTenantToCentral(COMPANY)
-    assert.ok(login({ email: 'late@x.com', password: PASSWORD }).token)
-    const { safetyBackupPath } = restoreBackup(file)
-    assert.throws(() => login({ email: 'late@x.com', password: PASSWORD }), { name: 'Refusal' })
-    restoreBackup(safetyBackupPath)
-    assert.ok(login({ email: 'late@x.com', password: PASSWORD }).token)
-  })
-
-  it('lets the administrator who restores it sign in, although it only knows one who has left', () => {
-    const file = backUp('old administrator', 'new administrator')
-    const password_hash = hashPassword('New-2027')
-    const { username } = db.get<{ username: string }>('SELECT username FROM users WHERE id = ?', ADMIN) ?? {}
-    db.run("UPDATE users SET username = 'left', status = 'DISABLED' WHERE id = ?", ADMIN)
-    insertRow('users', {
-      id: 'new',
-      company_id: COMPANY,
-      name: 'x',
-      email: 'new@x.com',
-      username,
-      password_hash,
-    })
-    restoreBackup(file, '', 'new')
-    const companyEmail = db.get('SELECT email FROM companies WHERE id = ?', COMPANY)?.email
-    const { user } = authenticateDesktopUser({
-      companyEmail,
-      username,
-      password: 'New-2027',
-      clientIp: '::1',
-    })
-    assert.deepEqual([user.id, user.role], ['new', 'role_company_admin'])
-    assert.equal(db.get('SELECT status FROM users WHERE id = ?', ADMIN)?.status, 'DISABLED')
-    db.run("UPDATE users SET status = 'ACTIVE' WHERE id = ?", ADMIN)
   })
 
   it('lets the owner of a lost company sign up again, unless the company was suspended', () => {

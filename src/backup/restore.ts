@@ -15,14 +15,12 @@ import {
 import { join } from 'node:path'
 import { companiesWithBooks, deleteUnknownUsers } from '../access/companyCopies.ts'
 import { acceptOpenBooks } from '../access/latestBooks.ts'
-import { generateId } from '../access/passwords.ts'
+import { preserveUsers } from '../access/restored.ts'
 import { restoreMissingActions } from '../audit/backOffice.ts'
 import { db } from '../db/connections.ts'
 import { renumberDatabase } from '../db/databaseNumber.ts'
 import { replaceCompanyDatabase } from '../db/exchange.ts'
 import { explainFileError, flushFile, retryWhileLocked } from '../db/files.ts'
-import { insertRow, updateRow, upsertRow } from '../db/rows.ts'
-import type { Row } from '../db/sql.ts'
 import { preserveFilings } from '../einvoice/restored.ts'
 import { broadcast } from '../http/events.ts'
 import { Refusal } from '../http/refusal.ts'
@@ -46,34 +44,36 @@ export const ROLLBACK_FAILED = 'ROLLBACK_FAILED'
 const failure = (message: string, code?: string): Refusal => new Refusal(message, { status: 500, code })
 
 /**
- * Replaces the company's database and attachments by those of a backup, and signs out all users. If the
+ * Replaces the company's database and attachments by those of a backup, except for its users, and signs them out. If the
  * database cannot be replaced, the previous one is put back.
  */
-export function restoreBackup(file: string, password = '', restorerId?: string): RestoreResult {
-  return completeRestore(stageBackup(file, password, db.getActivePath()), restorerId)
+export function restoreBackup(file: string, password = ''): RestoreResult {
+  return completeRestore(stageBackup(file, password, db.getActivePath()))
 }
 
 /** The last step of a restore. It blocks all other requests, so it must be short. */
-export function completeRestore(
-  { live, folder, database, attachments, contents }: StagedBackup,
-  restorerId?: string,
-): RestoreResult {
+export function completeRestore({
+  live,
+  folder,
+  database,
+  attachments,
+  contents,
+}: StagedBackup): RestoreResult {
   enterStage('exchange')
   const before = companiesWithBooks()
-  const restorer = restorerId ? readRestorer(restorerId) : undefined
   const safetyBackupPath = join(getDefaultBackupDir(live), `qorvelium_pre_restore_safety_${Date.now()}.bak`)
   try {
     // The data of another company may have been opened since.
     if (live !== db.getActivePath())
       throw failure('تغيّرت قاعدة البيانات المستخدمة أثناء تجهيز النسخة، ولم يتم استبدال أي بيانات.')
     preserveFilings(database, live)
+    preserveUsers(database, live)
     replaceDatabase(live, database, safetyBackupPath)
     acceptOpenBooks()
     placeAttachments(attachments, attachmentsDir(live))
   } finally {
     removeIfPossible(folder)
   }
-  if (restorer) keepAccess(restorer)
   deleteUnknownUsers(before)
   restoreAuditEntries()
   broadcast(null, {
@@ -92,49 +92,6 @@ export function completeRestore(
     invoicesCount,
     message: 'تمت استعادة البيانات بنجاح والتحقق من سلامة كافة القيود والحسابات.',
   }
-}
-
-type Account = Row & { id: string }
-
-interface Restorer {
-  account: Account
-  /** Colleagues whom the company has blocked. */
-  blocked: Account[]
-}
-
-/** Undefined for platform administrators, who are not affected by a restore, and if the database is damaged. */
-function readRestorer(userId: string): Restorer | undefined {
-  try {
-    const account = db.get<Account>('SELECT * FROM users WHERE id = ? AND is_super_admin IS NOT 1', userId)
-    const blockedSql = "SELECT id, status FROM users WHERE company_id = ? AND status <> 'ACTIVE'"
-    return account && { account, blocked: db.all<Account>(blockedSql, account.company_id) }
-  } catch {
-    return undefined
-  }
-}
-
-/**
- * Lets the administrator who has restored the backup sign in as before, and nobody who has been blocked since. The
- * backup may only know administrators who have left. Then they alone could sign in, and nobody could restore the safety
- * copy.
- */
-function keepAccess({ account, blocked }: Restorer): void {
-  const { id, company_id, username } = account
-  const role = db.get<{ id: string }>("SELECT id FROM roles WHERE code = 'COMPANY_ADMIN'")
-  if (!role || !db.get('SELECT 1 FROM companies WHERE id = ?', company_id)) return
-  db.transaction(() => {
-    for (const { id, status } of blocked) updateRow('users', id, { status })
-    db.run(
-      `UPDATE users SET username = username || '_' || rowid
-       WHERE company_id = ? AND username = ? COLLATE NOCASE AND id <> ?`,
-      company_id,
-      username,
-      id,
-    )
-    upsertRow('users', account)
-    db.run('DELETE FROM user_roles WHERE user_id = ?', id)
-    insertRow('user_roles', { id: generateId(), user_id: id, role_id: role.id })
-  })
 }
 
 function replaceDatabase(live: string, restored: string, safetyCopy: string): void {

@@ -50,7 +50,7 @@ export const storageRows = [
     'POST',
     'storage/backup/restore',
     guards,
-    endpoint(({ body, user }) => restoreBackupInWorker(fileIn(body), passwordOf(body), user.id), options),
+    endpoint(({ body }) => restoreBackupInWorker(fileIn(body), passwordOf(body)), options),
   ),
   row(
     'POST',

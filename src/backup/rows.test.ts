@@ -51,14 +51,17 @@ it('restores every row of every table', () => {
   })
   fillTables()
   restoreBackup(createBackup().filePath)
-  // Each restore stores its time for electronic invoicing.
-  const forgetTime = () => db.run("DELETE FROM company_settings WHERE setting_key = 'eta_restored_at'")
-  forgetTime()
+  // Each restore stores its time for electronic invoicing, and begins a new period of work.
+  const forgetRestore = () => {
+    db.run("DELETE FROM company_settings WHERE setting_key = 'eta_restored_at'")
+    db.run('DELETE FROM work_periods')
+  }
+  forgetRestore()
   const before = rows()
   const filled = [...before.values()].filter((found) => found.length > 0)
   assert.ok(filled.length > 0.8 * before.size, `${filled.length} of ${before.size}`)
   restoreBackup(createBackup().filePath)
-  forgetTime()
+  forgetRestore()
   for (const [table, found] of rows()) assert.deepEqual(found, before.get(table), String(table))
 })
 

@@ -47,13 +47,9 @@ export const validateBackupInWorker = (file: string, password = ''): Promise<Bac
  * Does the same as `restoreBackup`, but only the last step, the exchange of the files, blocks other requests.
  * Data that users enter before that step is in the safety copy.
  */
-export const restoreBackupInWorker = (
-  file: string,
-  password = '',
-  restorerId?: string,
-): Promise<RestoreResult> =>
+export const restoreBackupInWorker = (file: string, password = ''): Promise<RestoreResult> =>
   runExclusivelyOnSameData('restore', async () =>
-    completeRestore(await runInWorker('stageBackup', file, password, db.getActivePath()), restorerId),
+    completeRestore(await runInWorker('stageBackup', file, password, db.getActivePath())),
   )
 
 /** Runs `work` when all earlier operations on the database file have finished. */

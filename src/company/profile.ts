@@ -1,6 +1,6 @@
 import { isDeepStrictEqual } from 'node:util'
-import { isMailAddress, textOf } from '../../core/text.ts'
-import { assertCompanyNameFree } from '../access/companies.ts'
+import { textOf } from '../../core/text.ts'
+import { assertCompanyAddress, assertCompanyNameFree } from '../access/companies.ts'
 import { healTenantToCentral } from '../access/companyCopies.ts'
 import { auditBy } from '../audit/recorder.ts'
 import { db } from '../db/connections.ts'
@@ -51,9 +51,7 @@ export function updateCompanyProfile(ctx: Ctx, data: RequestData): CompanyProfil
   const email = clearableText(data.email)
   if (email !== undefined && email !== (before.email ?? '')) {
     assertCompanyNameFree(email, companyId)
-    // The sign-in page accepts no other addresses, so nobody could sign in any more.
-    if (!isMailAddress(email))
-      throw new Refusal('يسجل مستخدمو الشركة الدخول ببريدها الإلكتروني. يرجى إدخال بريد صالح.')
+    assertCompanyAddress(email)
   }
   updateRow('companies', companyId, {
     name: requiredText(data.name),

@@ -1,8 +1,7 @@
 import { textOf } from '../../core/text.ts'
 import { confirmManager } from '../access/confirmation.ts'
-import { managerHashes } from '../access/managers.ts'
 import { withKeys, withNewHash } from '../access/passwords.ts'
-import { getProtectionConfig, protectionHash } from '../access/protection.ts'
+import { getProtectionConfig } from '../access/protection.ts'
 import type { Ctx } from '../http/context.ts'
 import { endpoint } from '../http/endpoint.ts'
 import { can, requireAuth, requireCompanyAdmin } from '../http/guards.ts'
@@ -20,6 +19,7 @@ import { getCompanyProfile, updateCompanyProfile } from './profile.ts'
 import { createCustomRole, getRoles, updateRolePermissions } from './roles.ts'
 import {
   getTransactionSecurityStatus,
+  hashesForChange,
   updateTransactionSecurityConfig,
   verifyTransactionPassword,
 } from './transactionSecurity.ts'
@@ -196,11 +196,7 @@ export const companyRows: Route[] = [
 /** Derives the keys for both the current and the new password in the background. */
 function changeProtection(ctx: Ctx) {
   const { currentPassword, newPassword } = ctx.body
-  const hashes = [
-    protectionHash(ctx.companyId),
-    ...managerHashes(ctx.companyId, ctx.user.username || ctx.user.email),
-  ]
-  return withKeys(currentPassword, hashes, () =>
+  return withKeys(currentPassword, hashesForChange(ctx), () =>
     withNewHash(textOf(newPassword), () => updateTransactionSecurityConfig(ctx, ctx.body)),
   )
 }

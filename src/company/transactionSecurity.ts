@@ -1,11 +1,12 @@
 import { textOf } from '../../core/text.ts'
 import { requireApproval } from '../access/approval.ts'
 import { assertNotGuessing, recordWrongPassword } from '../access/guessing.ts'
-import { managerWithPassword } from '../access/managers.ts'
+import { passwordHashOf } from '../access/managers.ts'
+import { verifyPassword } from '../access/passwords.ts'
 import {
   getProtectionConfig,
-  isProtectionPassword,
   type ProtectionConfig,
+  protectionHash,
   setProtectionPassword,
   switchProtection,
 } from '../access/protection.ts'
@@ -60,18 +61,21 @@ export function verifyTransactionPassword(ctx: Ctx, password: unknown) {
   return { valid: true, required: protectionEnabled }
 }
 
+/** The hashes of the passwords with which an administrator can change the protection. */
+export const hashesForChange = ({ companyId, user }: Ctx) => [
+  protectionHash(companyId),
+  passwordHashOf(user.id),
+]
+
 /**
- * An administrator who does not know the current password can prove himself by his own, as at every protected
- * operation. Otherwise a password that nobody remembers, or that too many know, could never be replaced.
+ * Administrators can also enter their own password, as at every protected operation. Otherwise a protection password
+ * that nobody remembers could never be replaced.
  */
-function assertCurrentPassword({ companyId, user }: Ctx, password: unknown): void {
+function assertCurrentPassword(ctx: Ctx, password: unknown): void {
   if (!password) throw new Refusal('يرجى إدخال كلمة المرور الحالية لتعديل إعدادات حماية الحركات.')
-  assertNotGuessing(user.id)
-  if (typeof password === 'string') {
-    if (isProtectionPassword(companyId, password)) return
-    if (managerWithPassword(companyId, password, user.username || user.email)?.id === user.id) return
-  }
-  recordWrongPassword(user.id)
+  assertNotGuessing(ctx.user.id)
+  if (hashesForChange(ctx).some((hash) => verifyPassword(password, hash))) return
+  recordWrongPassword(ctx.user.id)
   throw new Refusal('كلمة المرور الحالية غير صحيحة.')
 }
 

@@ -76,6 +76,14 @@ function isTaken(connection: Connection, companyId: string | null, username: str
   )
 }
 
+/** Gives companies without a mail address one, because their users sign in with it. The sign-in page shows it. */
+export function fillCompanyAddresses(connection: Connection): void {
+  connection.run(
+    `UPDATE companies SET email = COALESCE(NULLIF(slug, ''), id) || '@company.local'
+     WHERE TRIM(COALESCE(email, '')) = '' AND id IN (SELECT company_id FROM users)`,
+  )
+}
+
 /** Gives users without rights of their own a copy of the rights of their roles. */
 export function copyRoleGrants(connection: Connection): void {
   connection.run(

@@ -196,6 +196,14 @@ describe('user names', () => {
   })
 })
 
+it('a company with users gets a mail address if it has none, because they sign in with it', () => {
+  initDatabase()
+  addUsers(['u1', 'a'])
+  db.run("UPDATE companies SET email = ' ', slug = 'nile' WHERE id = 'a'")
+  initDatabase()
+  assert.deepEqual(column('SELECT email FROM companies ORDER BY id'), ['nile@company.local', null])
+})
+
 describe('the primary administrator', () => {
   const status = () => db.all('SELECT id, is_primary_super_admin AS marked, status FROM users')
 

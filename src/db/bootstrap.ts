@@ -4,7 +4,13 @@
  * `migrations/` contain all later changes. The order of these steps matters: see `bringUpToDate`.
  */
 import { Refusal } from '../http/refusal.ts'
-import { copyRoleGrants, dropRepeatedGrants, fillMoveDatesAndYears, fillUserNames } from './backfills.ts'
+import {
+  copyRoleGrants,
+  dropRepeatedGrants,
+  fillCompanyAddresses,
+  fillMoveDatesAndYears,
+  fillUserNames,
+} from './backfills.ts'
 import { BASE_TABLES } from './baseSchema.ts'
 import {
   BACK_OFFICE_TABLES,
@@ -112,6 +118,7 @@ function ensureSchema(connection: Connection): void {
   for (const indexes of LATER_INDEXES) ignoreErrors(() => ensureIndexes(connection, indexes))
   ignoreErrors(() => fillMoveDatesAndYears(connection))
   ignoreErrors(() => fillUserNames(connection))
+  ignoreErrors(() => fillCompanyAddresses(connection))
   ignoreErrors(() => copyRoleGrants(connection))
   warnOnError('[Database] Delegated admin schema migration note:', () => {
     markPrimaryAdmins(connection)

@@ -34,6 +34,7 @@ function createManipulatedBackup(write: () => void): string {
   const { filePath } = createBackup()
   db.exec('DROP TRIGGER raise')
   db.run("DELETE FROM users WHERE id IN ('raised', 'stranger', 'sleeper')")
+  db.run("DELETE FROM companies WHERE id = 'lost'")
   return filePath
 }
 
@@ -42,7 +43,9 @@ const administrators = () => centralDb.all('SELECT id FROM users WHERE is_super_
 function assertNoAdministratorAdded(): void {
   const before = administrators()
   const file = createManipulatedBackup(() => {
-    insertRow('users', { ...account('raised'), company_id: COMPANY, username: 'raised', ...MARKS })
+    // Companies that still exist keep their present users.
+    insertRow('companies', { id: 'lost', name: 'lost', email: 'lost@example.com', status: 'ACTIVE' })
+    insertRow('users', { ...account('raised'), company_id: 'lost', username: 'raised', ...MARKS })
     insertRow('users', { ...account('stranger'), username: 'stranger', ...MARKS })
     // Without the flag, but with the user name by which a start finds the primary administrator.
     insertRow('users', { ...account('sleeper'), username: 'superadmin' })
@@ -53,7 +56,7 @@ function assertNoAdministratorAdded(): void {
   initDatabase()
 
   const { user } = login({ username: 'raised', password: PASSWORD })
-  assert.deepEqual([user.company_id, user.is_super_admin, user.is_primary_super_admin], [COMPANY, 0, 0])
+  assert.deepEqual([user.company_id, user.is_super_admin, user.is_primary_super_admin], ['lost', 0, 0])
   for (const email of ['stranger@example.com', 'sleeper@example.com'])
     assert.throws(() => login({ email, password: PASSWORD }), { name: 'Refusal' })
   assert.deepEqual(administrators(), before)
@@ -124,7 +127,7 @@ function assertManipulationsFail(): void {
   assert.deepEqual(present(), before)
 }
 
-afterEach(() => db.run("DELETE FROM users WHERE id = 'raised'"))
+afterEach(() => deleteCompanies(db, ['lost']))
 
 it('no administrator is added by a restore if the platform shares the company database', () => {
   assertNoAdministratorAdded()

@@ -7,6 +7,7 @@ import type { Account } from '../access/accounts.ts'
 import { addFromPlatformFile, companiesWithBooks } from '../access/companyCopies.ts'
 import { mayChooseBooks, type PasswordHolder, verifiedUser, withKeysOf } from '../access/desktopSignIn.ts'
 import { acceptOpenBooks, newerBooks, workedUntil } from '../access/latestBooks.ts'
+import { preserveUsers } from '../access/restored.ts'
 import { db } from '../db/connections.ts'
 import { folderOf } from '../db/dataLocation.ts'
 import { updateRow } from '../db/rows.ts'
@@ -25,26 +26,33 @@ export function chooseBooks({ body, ipAddress }: Ctx): Promise<BooksChoice | nul
     if (!mayChooseBooks(account))
       throw new Refusal('يختار مدير المنشأة وحده بأي البيانات تتابع المنشأة العمل.', { status: 403 })
 
+    const state = stateOf(latest.path)
     const choice: BooksChoice = {
-      latest: {
-        folder: folderOf(latest.path),
-        workedUntil: latest.worked_at,
-        state:
-          latest.path === db.getActivePath() ? 'REPLACED' : existsSync(latest.path) ? 'READY' : 'MISSING',
-      },
+      latest: { folder: folderOf(latest.path), workedUntil: latest.worked_at, state },
       open: companiesWithBooks().includes(company.id)
         ? { folder: folderOf(db.getActivePath()), workedUntil: workedUntil(db) }
         : null,
     }
     if (body.choice === 'latest') openLatestBooks(choice.latest.folder, company.id)
-    if (body.choice === 'open' && choice.open) goOnWithOpenBooks(account)
+    if (body.choice === 'open' && choice.open) goOnWithOpenBooks(account, { state, path: latest.path })
     return choice
   })
 }
 
-/** The old copy may not know the administrator yet, or only an earlier password. */
-function goOnWithOpenBooks({ file, row }: Account<PasswordHolder>): void {
-  if (file !== db) addFromPlatformFile(row.id)
-  updateRow('users', row.id, { password_hash: row.password_hash, status: 'ACTIVE' })
+function stateOf(latestPath: string): BooksChoice['latest']['state'] {
+  if (latestPath === db.getActivePath()) return 'REPLACED'
+  return existsSync(latestPath) ? 'READY' : 'MISSING'
+}
+
+/** As after a restore, users keep their present passwords and rights. Without the latest books, only the administrator can. */
+function goOnWithOpenBooks(
+  { file, row }: Account<PasswordHolder>,
+  { state, path }: { state: string; path: string },
+): void {
+  if (state === 'READY') preserveUsers(db.getActivePath(), path)
+  else {
+    if (file !== db) addFromPlatformFile(row.id)
+    updateRow('users', row.id, { password_hash: row.password_hash, status: 'ACTIVE' })
+  }
   acceptOpenBooks()
 }

@@ -135,13 +135,14 @@ export function approvalField({
   id = 'managerPassword',
   required = true,
   isAsked = isApprovalRequired(),
+  hint = 'كلمة مرور حماية العمليات، أو كلمة مرور دخول مدير المنشأة.',
   more,
   ...text
 }: Omit<FieldText, 'id'> & { id?: string; isAsked?: boolean; more?: Html }): Html {
   const control = html`<input class="input" type="password" id="${id}" name="${id}" autocomplete="new-password"
     ${required && html`required`} ${more}>`
   return html`<fieldset class="approval ${text.wide && 'field-wide'}" ${!isAsked && html`disabled hidden`}
-    >${field({ ...text, id, required }, control)}</fieldset>`
+    >${field({ ...text, hint, id, required }, control)}</fieldset>`
 }
 
 /** The server's code for an action that lacks a manager's password. */

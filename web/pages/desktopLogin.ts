@@ -25,6 +25,7 @@ import { drawTitleBar } from './parts/titleBar.ts'
 const LEAVE_DELAY_MS = 800
 const EXPIRED = 'qorvelium_session_expired'
 const RESTORED = 'qorvelium_data_restored'
+const ENDED = 'qorvelium_session_ended'
 
 /**
  * The program starts a server on every computer. A company that is set up on the second one of an office would be
@@ -78,12 +79,17 @@ async function isStale(identity: Identity): Promise<boolean> {
 function warnOfExpiry(): void {
   const isSentHere = new URLSearchParams(location.search).get('expired') === '1'
   if (!isSentHere && sessionStorage.getItem(EXPIRED) !== '1') return
-  const isRestored = sessionStorage.getItem(RESTORED) === '1'
-  for (const key of [EXPIRED, RESTORED]) sessionStorage.removeItem(key)
+  const [isRestored, isEnded] = [RESTORED, ENDED].map((key) => sessionStorage.getItem(key) === '1')
+  for (const key of [EXPIRED, RESTORED, ENDED]) sessionStorage.removeItem(key)
   if (isRestored)
     showAlert(
-      'استُعيدت البيانات من نسخة احتياطية، ويسجّل كل مستخدم الدخول من جديد بكلمة مروره وقت النسخة، ومدير المنشأة الذي استعادها بكلمة مروره الحالية.',
+      'استُعيدت البيانات من نسخة احتياطية. سجّل الدخول من جديد بكلمة مرورك الحالية، أو بكلمة مرورك وقت النسخة إن كانت لمنشأة أخرى.',
       'success',
+    )
+  else if (isEnded)
+    showAlert(
+      'أُنهيت جلسة عملك، كما يحدث عند تغيير كلمة المرور أو إيقاف الحساب أو استعادة نسخة احتياطية. سجّل الدخول من جديد، وإن لم تُقبل بياناتك فراجع مدير منشأتك.',
+      'warning',
     )
   else showAlert('انتهت صلاحية الجلسة لمرور فترة عدم نشاط. يرجى تسجيل الدخول مرة أخرى للمتابعة.', 'warning')
 }

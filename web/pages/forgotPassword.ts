@@ -8,17 +8,18 @@ import { bindForm, byId, reasonOf } from './parts/forms.ts'
 const LEAVE_DELAY_MS = 1500
 const NOT_RESET = 'رابط إعادة التعيين غير صالح أو انتهت صلاحيته. يرجى طلب رابط جديد.'
 
-/** If the server cannot send mail, as most cannot, the page names whom to ask instead of showing the form. */
-async function showContactWithoutMail(): Promise<void> {
+/** The ways to a new password without mail. */
+const WITHOUT_MAIL = html`<p>اطلب من مدير المنشأة تعيين كلمة مرور جديدة لك.</p>
+  <p>إن كنت المدير الوحيد أو مدير المنصة، فافتح على جهاز الخادم نافذة الأوامر <bdi>(cmd)</bdi> في مجلد البرنامج، واكتب هذا الأمر وبعده اسم المستخدم، مثل:</p>
+  <p><b class="code">npm run password admin</b></p>
+  <p>ثم افتح هناك الرابط الذي يظهر. للمساعدة اتصل بالدعم الفني: <bdi dir="ltr">${CONTACT.supportPhone}</bdi></p>`
+
+/** If the server cannot send mail, as most cannot, the page shows the other ways instead of the form. */
+async function showWaysWithoutMail(): Promise<void> {
   const status = await callApi<SetupOffer>('GET', 'setup/status')
   if (!status.ok || status.data.sendsMail) return
   for (const id of ['intro', 'requestForm']) byId(id).hidden = true
-  showAlert(
-    html`<p>لا يرسل هذا الخادم رسائل بريد إلكتروني. يرجى أن تطلب من مدير المنشأة تعيين كلمة مرور جديدة لك.</p>
-      <p>إن كنت المدير الوحيد فتواصل مع الدعم الفني: <bdi dir="ltr">${CONTACT.supportPhone}</bdi>،
-        أو نفّذ على جهاز الخادم: <bdi dir="ltr">npm run password</bdi></p>`,
-    'warning',
-  )
+  showAlert(html`<p>لا يرسل هذا الخادم رسائل بريد إلكتروني.</p>${WITHOUT_MAIL}`, 'warning')
 }
 
 function enterToken(token = ''): void {
@@ -33,7 +34,7 @@ const token = new URLSearchParams(location.search).get('token')
 if (token) enterToken(token)
 else {
   byId('email').focus()
-  void showContactWithoutMail()
+  void showWaysWithoutMail()
 }
 
 bindForm<{ email: string }>('requestForm', {
@@ -42,7 +43,7 @@ bindForm<{ email: string }>('requestForm', {
     const answer = await callApi('POST', 'auth/forgot-password', request)
     if (!answer.ok) return showAlert(answer.message)
     const link = html`<button type="button" class="link" ${act('click', enterToken, '')}>هل تملك رمز إعادة التعيين؟ اضغط هنا لإدخاله الآن</button>`
-    showAlert(html`<p>${answer.message}</p>${link}`, 'success')
+    showAlert(html`<p>${answer.message}</p>${link}<p>إن لم تصلك رسالة:</p>${WITHOUT_MAIL}`, 'success')
   },
 })
 

@@ -310,8 +310,9 @@ test('other machines get no buttons for what only the host may do', async () => 
   await page.locator('#btnLanConfig').waitFor({ state: 'hidden' })
 })
 
-test('if the server cannot send mail, the page for forgotten passwords names whom to ask', async () => {
+test('if the server cannot send mail, the page for forgotten passwords shows other ways', async () => {
   const page = await openPage(`${url}/forgot-password`)
-  await alert(page, 'لا يرسل هذا الخادم رسائل بريد إلكتروني. يرجى أن تطلب من مدير المنشأة')
+  await alert(page, 'اطلب من مدير المنشأة تعيين كلمة مرور جديدة لك')
+  await alert(page, 'npm run password')
   await page.locator('#requestForm').waitFor({ state: 'hidden' })
 })

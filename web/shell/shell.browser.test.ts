@@ -139,13 +139,21 @@ describe('the start', () => {
     await page.waitForURL('**/desktop-login')
   })
 
-  it('leads to the sign-in page with a reason when the session has expired', async () => {
-    const page = await openApp('', {
-      prepare: (page) => page.evaluate(() => Object.assign(localStorage, { reduveroz_oveva: 'old' })),
-    })
-    await page.waitForURL('**/desktop-login?expired=1')
-    await page.getByText('انتهت صلاحية الجلسة').waitFor()
-    await waitForValue(() => page.evaluate(() => localStorage.reduveroz_oveva), undefined)
+  it('leads to the sign-in page with the reason when the session has expired or was ended', async () => {
+    const session = signIn(CLERK)
+    db.run("UPDATE sessions SET expires_at = datetime('now', '-1 minute') WHERE token = ?", session)
+    for (const [token, reason] of [
+      [session, 'انتهت صلاحية الجلسة لمرور فترة عدم نشاط'],
+      ['ended', 'كما يحدث عند تغيير كلمة المرور'],
+    ] as const) {
+      const page = await openApp('', {
+        prepare: (page) =>
+          page.evaluate((old) => Object.assign(localStorage, { reduveroz_oveva: old }), token),
+      })
+      await page.waitForURL('**/desktop-login?expired=1')
+      await page.getByText(reason).waitFor()
+      await waitForValue(() => page.evaluate(() => localStorage.reduveroz_oveva), undefined)
+    }
   })
 
   it('shows what is wrong with the server, and starts again on request', async () => {

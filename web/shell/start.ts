@@ -86,6 +86,8 @@ async function confirmSession(): Promise<SessionDetails | undefined> {
   if (answer.status === 401) {
     dropToken()
     sessionStorage.setItem('qorvelium_session_expired', '1')
+    const { code } = await answer.json().catch(() => ({}))
+    if (code !== 'SESSION_EXPIRED') sessionStorage.setItem('qorvelium_session_ended', '1')
     leaveTo('/desktop-login?expired=1')
     return undefined
   }

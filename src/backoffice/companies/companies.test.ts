@@ -138,12 +138,13 @@ describe('the profile of a company', () => {
     assert.deepEqual([currency, country, tax_number, phone, slug], ['USD', 'EG', null, '12', 'nile'])
     assert.deepEqual([changed.name, changed.email], [name, email])
     assert.equal(change({ email: email?.toUpperCase() }).email, email)
-    assert.equal(change({ email: '' }).email, null)
   })
 
-  it('is refused without a name, and with the mail address of another company', () => {
+  it('is refused without a name, and without a mail address of its own with which users sign in', () => {
     assert.throws(() => change({ name: null }), { message: 'اسم الشركة مطلوب ولا يمكن تركه فارغاً.' })
     assert.throws(() => change({ email: 'Info@delta.example.com' }), { message: /مسجل بالفعل لشركة أخرى/ })
+    for (const email of ['', 'info'])
+      assert.throws(() => change({ email }), { message: /يرجى إدخال بريد صالح/ })
   })
 })
 

@@ -1,4 +1,5 @@
 import { normalizeLogin, textOf } from '../../../core/text.ts'
+import { assertCompanyAddress } from '../../access/companies.ts'
 import { freeSlug } from '../../company/slugs.ts'
 import { newRowId } from '../../db/codes.ts'
 import { centralDb, hasOwnPlatformFile, onBothFiles } from '../../db/connections.ts'
@@ -78,8 +79,11 @@ export function updateCompany(ctx: Ctx, id: string): CompanyRecord {
   const before = profileOf(company)
   const after = { ...before, ...changes }
   if (!after.name) throw new Refusal('اسم الشركة مطلوب ولا يمكن تركه فارغاً.')
-  if (after.email && after.email !== before.email && findCompanyByEmail(after.email, id))
-    throw new Refusal('البريد الإلكتروني المدخل مسجل بالفعل لشركة أخرى.')
+  if (after.email !== before.email) {
+    assertCompanyAddress(after.email)
+    if (findCompanyByEmail(after.email ?? '', id))
+      throw new Refusal('البريد الإلكتروني المدخل مسجل بالفعل لشركة أخرى.')
+  }
 
   onBothFiles((file) => updateRow('companies', id, changes, file), centralDb)
   auditAdministratorAction(ctx, {

@@ -82,6 +82,8 @@ async function saveCompanyProfile({ currentTarget }: ActEvent<'submit'>): Promis
   if (!saved) return
   shown = saved.data
   showToast('تم حفظ بيانات الشركة بنجاح.', 'success')
+  if (sent.email !== undefined)
+    showToast('يسجل جميع المستخدمين الدخول من الآن بالبريد الجديد للشركة. يرجى إبلاغهم به.', 'warning')
   companyChanged(saved.data)
   session.companySettings = { ...session.companySettings, country: session.currentCompany?.country }
   renderHeaderAndSidebar()

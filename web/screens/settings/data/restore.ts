@@ -40,7 +40,7 @@ export function restorePane(): Html {
   return html`<section class="card">
     <header class="card-header"><h2 class="card-title">استعادة البيانات من نسخة احتياطية</h2></header>
     <div class="card-body long-work">
-      <p>تعود بيانات جميع الشركات على هذا الخادم إلى ما كانت عليه وقت النسخة، ويسجّل كل مستخدم الدخول من جديد.</p>
+      <p>تعود بيانات جميع الشركات على هذا الخادم إلى ما كانت عليه وقت النسخة. أما المستخدمون وكلمات مرورهم وصلاحياتهم فتبقى كما هي الآن، ويسجّل كل منهم الدخول من جديد.</p>
       ${!bridge()?.chooseBackupOpenPath && html`<p>يقرأ الخادم الملف من جهازه، فانسخه إليه أولاً ثم اختره. مجلد النسخ الاحتياطية هناك:</p>${backupFolder()}`}
       <div class="chosen-file">
         <button type="button" class="btn" ${act('click', handleSelectRestoreFile)}>${icon('folder')}اختيار ملف النسخة</button>
@@ -148,6 +148,7 @@ function validationCard(answer: Answer<ValidBackup>): Html {
 const passwordForm = (
   reason: string,
 ): Html => html`<strong>النسخة الاحتياطية محمية بكلمة مرور</strong><p>${bidi(reason)}</p>
+  <p>لا يمكن فتحها دون كلمة مرورها. إن نسيتها فاختر نسخة أخرى.</p>
   <form class="toolbar-box" ${act('submit', openWithPassword)}>
     <input type="password" class="input" name="password" aria-label="كلمة مرور النسخة" placeholder="كلمة مرور النسخة" autocomplete="off" required>
     <button type="submit" class="btn btn-primary">فتح النسخة</button>
@@ -196,7 +197,7 @@ const restoreQuestion = (filePath: string, companyName: string, isForeign: boole
   text: 'أنت على وشك استعادة قاعدة البيانات من النسخة الاحتياطية:',
   more: html`<p>${pathText(`"${filePath}"`)}</p>
     <p>هذا الإجراء سيقوم باستبدال قاعدة البيانات الحالية ببيانات المنشأة (<bdi>${companyName}</bdi>).</p>
-    ${isForeign && notice('danger', 'warning', html`هذه نسخة منشأة أخرى، وستحل محل بيانات منشأتك "${bidi(signedInCompany().name ?? '')}". إن أردت العمل بالمنشأة الأخرى مع بقاء هذه، فافتح مجلدها من معالج الإعداد.`)}
+    ${isForeign && notice('danger', 'warning', html`هذه نسخة منشأة أخرى، وستحل محل بيانات منشأتك "${bidi(signedInCompany().name ?? '')}". إن أردت العمل بالمنشأة الأخرى مع بقاء هذه، فافتح مجلدها من معالج الإعداد. بعد الاستعادة يدخل مستخدمو المنشأة الأخرى وحدهم، ببريدها وبكلمات مرورهم وقت النسخة. من نسي كلمته يجد الحل في "نسيت كلمة المرور؟" بصفحة الدخول.`)}
     ${notice('info', 'shield', html`حماية تلقائية: سيقوم النظام تلقائياً بإنشاء نسخة احتياطية احترازية كاملة من قاعدة البيانات الحالية قبل البدء للرجوع إليها فوراً في حال حدوث أي خطأ.`)}
     <p><strong>هل أنت متأكد من رغبتك في المتابعة وتطبيق الاستعادة الآن؟</strong></p>`,
   label: 'متابعة وتطبيق الاستعادة',
