@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { copyFileSync, existsSync, statSync } from 'node:fs'
+import { copyFileSync, existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { it, mock } from 'node:test'
 import { setTimeout as pause } from 'node:timers/promises'
@@ -29,15 +29,6 @@ it('a copy of the open database file contains recent writes after a background c
     } finally {
       file.close()
     }
-  })
-})
-
-it('the log is emptied when nobody writes, so that a power cut leaves none that could damage another copy', async () => {
-  write('idle')
-  await waitUntil(async () => {
-    checkpointInBackground()
-    await pause(20)
-    return statSync(`${path}-wal`).size === 0
   })
 })
 

@@ -6,9 +6,9 @@ import { Worker } from 'node:worker_threads'
 
 /**
  * Indexes into the `Int32Array` that both threads share: whether the worker has files open, and how many
- * times databases have been closed.
+ * times databases have been closed and logs merged.
  */
-export const stateIndex = { hasOpenFiles: 0, closings: 1 }
+export const stateIndex = { hasOpenFiles: 0, closings: 1, checkpoints: 2 }
 
 /** A request to the worker. It is out of date once the number of closings has changed. */
 export interface CheckpointRequest {
@@ -16,8 +16,11 @@ export interface CheckpointRequest {
   closings: number
 }
 
-const state = new Int32Array(new SharedArrayBuffer(8))
+const state = new Int32Array(new SharedArrayBuffer(12))
 let thread: Worker | undefined
+
+/** Changes with each checkpoint, after which SQLite may begin a log anew. */
+export const checkpointCount = (): number => Atomics.load(state, stateIndex.checkpoints)
 
 /** Starts a checkpoint of open databases in the worker. It skips log pages that a reader still needs. */
 export function startCheckpoint(paths: readonly string[]): void {

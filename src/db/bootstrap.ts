@@ -78,10 +78,8 @@ function assertNotInUse(): void {
  * safety copy of the active file before the migrations, provided that a company has its books there.
  */
 export function bringUpToDate(connection: Connection, { autoBackup = false } = {}): void {
-  // A dummy write: on a complete file nothing below writes, so missing write permission would only
-  // show at the first sign-in.
-  const version = connection.get<{ user_version: number }>('PRAGMA user_version')?.user_version ?? 0
-  connection.exec(`PRAGMA user_version = ${version}`)
+  // On a complete file nothing below writes, so missing write permission would only show at the first sign-in.
+  connection.numberLog()
   connection.transaction(ensureSchema)
   warnOnError('[Database] Versioned migration warning:', () =>
     migrationEngine.runMigrations(connection, {

@@ -8,9 +8,6 @@ const state: Int32Array<SharedArrayBuffer> = workerData
 /** Kept open, because virus scanners read a file completely each time it is closed after a write. */
 const files = new Map<string, Database.Database>()
 
-/** The number of changed pages in each log after the last checkpoint. */
-const logged = new Map<string, number>()
-
 /**
  * Files whose last checkpoint failed. Only the first failure is logged, since a disk can stay full for hours.
  */
@@ -29,13 +26,10 @@ parentPort?.on('message', ({ paths, closings }: CheckpointRequest) => {
 
 function checkpoint(path: string): void {
   try {
-    const file = files.get(path) ?? new Database(path, { fileMustExist: true, timeout: 0 })
+    const file = files.get(path) ?? new Database(path, { fileMustExist: true })
     files.set(path, file)
-    const [{ log, checkpointed }] = file.pragma('wal_checkpoint(PASSIVE)') as [Record<string, number>]
-    // After a power cut, SQLite would apply a full log to whatever database lies beside it, even to an older copy that
-    // somebody has put there by hand. So the log is emptied when nobody writes.
-    if (log && log === checkpointed && log === logged.get(path)) file.pragma('wal_checkpoint(TRUNCATE)')
-    logged.set(path, log ?? 0)
+    file.pragma('wal_checkpoint(PASSIVE)')
+    Atomics.add(state, stateIndex.checkpoints, 1)
     failing.delete(path)
   } catch (error) {
     if (!failing.has(path)) console.warn('[Database] Log not merged:', (error as Error).message)

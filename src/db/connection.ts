@@ -1,7 +1,8 @@
 /** One open database file. `connections.ts` decides which files are open. */
 import Database from 'better-sqlite3'
 import { normalizeArabic } from '../../core/text.ts'
-import { stopCheckpoints } from './backgroundCheckpoints.ts'
+import { checkpointCount, stopCheckpoints } from './backgroundCheckpoints.ts'
+import { setAsideForeignLog } from './foreignLog.ts'
 
 /** Values that can be bound to a statement. `undefined` is stored as NULL, booleans as 1 and 0. */
 export type SqlValue = string | number | bigint | boolean | Uint8Array | null | undefined
@@ -78,9 +79,12 @@ export class Connection {
   #transactionValues = new Map<object, TransactionValue>()
   /** Whether `transaction` opens a savepoint instead of joining the open transaction. */
   #nestsAsSavepoints = false
+  /** The `checkpointCount` for which the log has its number. */
+  #numberedFor = -1
 
   constructor(path: string, pragmas: readonly string[]) {
     this.path = path
+    setAsideForeignLog(path)
     this.#file = new Database(path)
     this.#file.function('folded', { deterministic: true }, normalizeArabic)
     try {
@@ -232,7 +236,17 @@ export class Connection {
   checkpoint(): void {
     stopCheckpoints()
     const outcome = this.get<{ busy: number }>('PRAGMA wal_checkpoint(TRUNCATE);')
+    this.#numberedFor = -1
     if (outcome?.busy) throw new Error('another process is using the file, which lacks the latest changes')
+  }
+
+  /** Increases the number by which `foreignLog.ts` recognizes the log of another file. */
+  numberLog(): void {
+    const { user_version: number } = this.#file.prepare('PRAGMA user_version').get() as {
+      user_version: number
+    }
+    this.#file.exec(`PRAGMA user_version = ${number + 1}`)
+    this.#numberedFor = checkpointCount()
   }
 
   /** Updates the statistics of the query planner from a sample of each table's rows. */
@@ -252,6 +266,7 @@ export class Connection {
     const statement = this.#statement(sql)
     if (statement.readonly) return statement
     this.#assertNotRolledBack()
+    if (this.#numberedFor !== checkpointCount()) this.numberLog()
     if (this.#writingStatements.has(statement)) this.#transaction?.cachedReads.clear()
     return statement
   }
@@ -268,6 +283,7 @@ export class Connection {
   }
 
   #rollBack(): void {
+    this.#numberedFor = -1
     try {
       if (this.inTransaction) this.#statement('ROLLBACK;').run()
     } catch {

@@ -1,0 +1,63 @@
+import assert from 'node:assert/strict'
+import { copyFileSync, existsSync, readdirSync } from 'node:fs'
+import { join } from 'node:path'
+import { it, mock } from 'node:test'
+import { waitUntil } from '../../tests/waiting.ts'
+import { checkpointCount, startCheckpoint } from './backgroundCheckpoints.ts'
+import { backupsOf } from './backupFiles.ts'
+import { Connection } from './connection.ts'
+import { appPaths } from './paths.ts'
+
+const { home } = appPaths()
+
+/** Runs `work` on a new database, then copies its files as a power cut would leave them. */
+async function cutPower(name: string, work: (file: Connection, merge: () => Promise<void>) => Promise<void>) {
+  const path = join(home, `${name}.db`)
+  const file = new Connection(path, ['journal_mode = WAL', 'wal_autocheckpoint = 0'])
+  const merge = async () => {
+    const before = checkpointCount()
+    startCheckpoint([path])
+    await waitUntil(() => checkpointCount() > before)
+  }
+  file.exec('CREATE TABLE entries (id INTEGER PRIMARY KEY, text TEXT)')
+  await work(file, merge)
+  const left = join(home, `${name}-left.db`)
+  for (const part of ['', '-wal']) copyFileSync(path + part, left + part)
+  file.close()
+  return { path, left }
+}
+
+const write = (file: Connection, count: number) => {
+  for (let i = 0; i < count; i++) file.run('INSERT INTO entries (text) VALUES (?)', 'x'.repeat(3000))
+}
+const countIn = (path: string) => {
+  const file = new Connection(path, [])
+  assert.deepEqual(file.all('PRAGMA integrity_check'), [{ integrity_check: 'ok' }])
+  const rows = file.get('SELECT COUNT(*) AS count FROM entries')
+  file.close()
+  return rows?.count
+}
+
+it('after a power cut, the log completes its own database and leaves an older copy alone', async () => {
+  const warn = mock.method(console, 'warn', () => {})
+  const yesterday = join(home, 'yesterday.db')
+  const { left } = await cutPower('books', async (file, merge) => {
+    write(file, 10)
+    await merge()
+    copyFileSync(file.path, yesterday)
+    for (let i = 0; i < 3; i++) {
+      write(file, 20)
+      await merge()
+    }
+    // Only changes an existing row, so that nothing but the number makes SQLite write the first page.
+    file.run("UPDATE entries SET text = 'late' WHERE id = 1")
+  })
+  const replaced = join(home, 'replaced.db')
+  copyFileSync(yesterday, replaced)
+  copyFileSync(`${left}-wal`, `${replaced}-wal`)
+  assert.equal(countIn(left), 70)
+  assert.equal(warn.mock.callCount(), 0)
+  assert.equal(countIn(replaced), 10)
+  assert.ok(!existsSync(`${replaced}-wal`))
+  assert.ok(readdirSync(backupsOf(replaced)).some((name) => name.startsWith('qorvelium_foreign_log_')))
+})
