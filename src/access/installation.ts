@@ -96,7 +96,7 @@ export const allowSetupCaller: Guard = (ctx) => {
   if (servesCustomers()) {
     sendForbidden(
       ctx.res,
-      'تعمل على هذا الخادم منشآت العملاء، والإعداد يمنعهم جميعاً من الدخول. سجّل منشأتك من صفحة إنشاء الحساب كما يفعل العملاء.',
+      'تعمل على هذا الخادم منشآت العملاء، والإعداد يمنعهم جميعاً من الدخول. سجّل منشأتك كما يفعل العملاء من الصفحة /register. ولفتح بيانات في مجلد آخر، حدّده في متغير البيئة QORVELIUM_DATA_DIR وأعد تشغيل البرنامج.',
     )
     return false
   }
@@ -113,9 +113,8 @@ export const maySetUp = (ctx: Ctx): boolean =>
   ((!ownCompanyId() && !isVendorServer()) || isOwnAdmin(ctx) || isFromThisMachine(ctx.req))
 
 /**
- * Whether the books of customers are here who have signed up on the vendor's server. A setup would open another folder
- * and lock all of them out, and the way back would make one of them the owner of the server. If a company has its books elsewhere, the server has
- * lost its configuration, and only the setup can open them again.
+ * Whether this server only works for customers who have signed up with the vendor. A setup would open another folder
+ * and lock all of them out. If a company's books are not here, `config.json` was lost, and only the setup can open them.
  */
 const servesCustomers = (): boolean =>
   !ownCompanyId() && isVendorServer() && companiesWithBooks().length > 0 && !db.get(COMPANY_ELSEWHERE)

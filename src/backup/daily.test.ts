@@ -12,21 +12,22 @@ import {
 import { join } from 'node:path'
 import { beforeEach, it } from 'node:test'
 import { PLATFORM_ADMIN } from '../../tests/company.ts'
+import { replaceFs } from '../../tests/files.ts'
 import { waitUntil } from '../../tests/waiting.ts'
 import { db } from '../db/connections.ts'
 import { appPaths } from '../db/paths.ts'
 import { insertRow } from '../db/rows.ts'
 import type { Row } from '../db/sql.ts'
 import { checkAndRunDailyBackup, getBackupStatus, startDailyBackups } from './daily.ts'
-import { getDefaultBackupDir, localTime } from './places.ts'
+import { getDefaultBackupDir } from './places.ts'
 import { validateBackupFile } from './validate.ts'
 
 const HOUR = 3600
 const folder = getDefaultBackupDir()
 
-function put(name: string, ageHours: number): void {
+function put(name: string, ageHours: number, content = ''): void {
   const time = Date.now() / 1000 - ageHours * HOUR
-  writeFileSync(join(folder, name), '')
+  writeFileSync(join(folder, name), content)
   utimesSync(join(folder, name), time, time)
 }
 
@@ -83,16 +84,21 @@ it('creates a backup if none is recent, and keeps the seven newest daily ones an
   assert.equal(await checkAndRunDailyBackup(), undefined)
 })
 
-it('deletes expired backups even if no new one can be created, because they may have filled the disk', async (test) => {
-  test.mock.method(console, 'error', () => {})
-  for (const age of [40, 41, 42, 43, 44, 45, 46, 47]) put(`QORVELIUM_AutoDaily_${age}.qvlt`, 24 * age)
-  // The new backup cannot be written where a folder is. The minute may end meanwhile.
-  for (const later of [0, 60_000])
-    mkdirSync(
-      join(folder, `QORVELIUM_AutoDaily_${localTime(new Date(Date.now() + later), 'minute')}.qvlt.part`),
-    )
-  assert.equal(await checkAndRunDailyBackup(), undefined)
-  assert.equal(getBackupStatus().totalBackups, 7)
+it('deletes the oldest daily backups if they have filled the disk, unless that would not make enough room', async (test) => {
+  let bavail = 0
+  replaceFs(test, { statfsSync: () => ({ blocks: 1e9, bavail, bsize: 1 }) })
+  const keptAges = async () => {
+    for (const age of [50, 60, 70, 80]) put(`QORVELIUM_AutoDaily_${age}.qvlt`, age, 'a backup')
+    await checkAndRunDailyBackup()
+    const kept = readdirSync(folder).flatMap((name) => /AutoDaily_(\d\d)\.qvlt/.exec(name)?.[1] ?? [])
+    for (const name of readdirSync(folder)) rmSync(join(folder, name))
+    return kept
+  }
+  assert.deepEqual(await keptAges(), ['50', '60'])
+  bavail = 8
+  assert.deepEqual(await keptAges(), ['50', '60', '70'])
+  bavail = -20
+  assert.deepEqual(await keptAges(), ['50', '60', '70', '80'])
 })
 
 it('waits until there is a company, and backs up each database soon after it is opened', async (test) => {

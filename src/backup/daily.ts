@@ -1,10 +1,12 @@
 /** Creates a backup when the newest one is older than 36 hours, and deletes expired ones. */
 import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
+import { sum } from '../../core/aggregates.ts'
 import { companiesWithBooks } from '../access/companyCopies.ts'
 import { logAudit } from '../audit/recorder.ts'
 import { type BackupFile, backupFileAt, latestBooksFirst } from '../db/backupFiles.ts'
 import { centralDb, db } from '../db/connections.ts'
+import { diskSpaceOf } from '../db/storageReport.ts'
 import { broadcast } from '../http/events.ts'
 import { setBackupStatusReader } from '../http/networkRoutes.ts'
 import { onStartup } from '../startup.ts'
@@ -122,8 +124,6 @@ export async function checkAndRunDailyBackup(): Promise<BackupCreationResult | u
     return await makeDailyBackup()
   } catch (error) {
     console.error('[AutoBackup] Failed to create automated daily backup:', (error as Error).message)
-    // If old backups have filled the disk, this makes room for the next attempt.
-    pruneOldBackups()
     return undefined
   } finally {
     isRunning = false
@@ -137,6 +137,7 @@ async function makeDailyBackup(): Promise<BackupCreationResult> {
     getDefaultBackupDir(),
     `${AUTO_BACKUP_PREFIX}${localTime(begun, 'minute')}${PACKAGE_EXTENSION}`,
   )
+  makeRoom()
   const backup = await createBackupInWorker(file)
   const { filePath: path, fileName, checksum, sizeBytes } = backup
   console.log(
@@ -163,19 +164,41 @@ async function makeDailyBackup(): Promise<BackupCreationResult> {
 export function pruneOldBackups(now = Date.now()): void {
   const { retentionDays } = dailySettings()
   try {
-    const folder = getDefaultBackupDir()
-    const daily = backupsIn(folder).filter(
-      ({ name }) => name.startsWith(AUTO_BACKUP_PREFIX) && name.endsWith(PACKAGE_EXTENSION),
-    )
-    for (const { name, packedMs } of daily.slice(Math.min(MIN_KEPT_BACKUPS, retentionDays))) {
+    for (const { path, name, packedMs } of dailyBackups().slice(Math.min(MIN_KEPT_BACKUPS, retentionDays))) {
       if (packedMs >= now - retentionDays * DAY_MS) continue
-      if (removeIfPossible(join(folder, name)))
+      if (removeIfPossible(path))
         console.log(`[AutoBackup] Pruned expired backup older than ${retentionDays} days: ${name}`)
     }
   } catch (error) {
     console.warn('[AutoBackup] Retention pruning warning:', (error as Error).message)
   }
 }
+
+/** The room for a new backup and for the copy with which it is checked, as a multiple of the newest backup's size. */
+const ROOM_FOR_BACKUP = 2
+
+/**
+ * Deletes the oldest daily backups if they have filled the disk, so that a new one can be created. The newest one stays,
+ * and if the others would not make enough room, all stay.
+ */
+function makeRoom(): void {
+  const [newest, ...older] = dailyBackups()
+  const disk = diskSpaceOf(getDefaultBackupDir())
+  if (!newest || !disk?.totalBytes) return
+  let missing = newest.sizeBytes * ROOM_FOR_BACKUP - disk.freeBytes
+  if (missing > sum(older.map(({ sizeBytes }) => sizeBytes))) return
+  for (const { path, name, sizeBytes } of older.reverse()) {
+    if (missing <= 0) return
+    if (!removeIfPossible(path)) continue
+    missing -= sizeBytes
+    console.log(`[AutoBackup] Deleted to make room for a new backup: ${name}`)
+  }
+}
+
+const dailyBackups = (): BackupFile[] =>
+  backupsIn(getDefaultBackupDir()).filter(
+    ({ name }) => name.startsWith(AUTO_BACKUP_PREFIX) && name.endsWith(PACKAGE_EXTENSION),
+  )
 
 const DEFAULT_RETENTION_DAYS = 30
 

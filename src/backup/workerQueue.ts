@@ -35,9 +35,12 @@ export function getProgress(): BackupProgress | null {
 export const createBackupInWorker = (destination = ''): Promise<BackupCreationResult> =>
   runExclusively('backup', () => runInWorker('createBackup', destination, db.getActivePath()))
 
-/** Does the same as `createSafetyBackup`, in the worker thread. */
+/**
+ * Creates a backup that replaces no earlier one, before something that cannot be undone. Only for work that already
+ * runs exclusively.
+ */
 export const createSafetyBackupInWorker = (): Promise<BackupCreationResult> =>
-  runExclusively('backup', () => runInWorker('createBackup', freeBackupFile(), db.getActivePath()))
+  runInWorker('createBackup', freeBackupFile(), db.getActivePath())
 
 /** Runs `validateForRestore` in the worker thread. */
 export const validateBackupInWorker = (file: string, password = ''): Promise<BackupValidationResult> =>

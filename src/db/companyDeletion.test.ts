@@ -1,13 +1,14 @@
 import assert from 'node:assert/strict'
 import { spawnSync } from 'node:child_process'
 import { before, describe, it } from 'node:test'
+import { insertMany } from '../../tests/busyYear.ts'
 import { ADMIN, CLERK, COMPANY, OTHER_COMPANY, PLATFORM_ADMIN } from '../../tests/company.ts'
 import { separateFiles } from '../../tests/files.ts'
 // Importing this adds a row for both companies to every table.
 import { rowsContaining } from '../../tests/otherCompany.ts'
 import { validateBackupFile } from '../backup/validate.ts'
 import { cleanDatabase } from './clean.ts'
-import { deleteCompanies } from './companyDeletion.ts'
+import { deleteCompanies, deletionSteps } from './companyDeletion.ts'
 import { centralDb, db } from './connections.ts'
 import { insertRow } from './rows.ts'
 
@@ -32,6 +33,23 @@ before(() => {
 })
 
 describe('deleteCompanies', () => {
+  it('finds little left of a large company after `deletionSteps`, which keep the rows of other companies', () => {
+    const others = rowsContaining(COMPANY)
+    const account_id = `(SELECT id FROM accounts WHERE company_id = '${OTHER_COMPANY}')`
+    const entry = {
+      id: "'large_' || i",
+      company_id: `'${OTHER_COMPANY}'`,
+      entry_number: 'i',
+      date: "'2026-01-01'",
+    }
+    insertMany(2500, 'journal_entries', { ...entry, description: "'x'" })
+    insertMany(2500, 'journal_lines', { id: entry.id, entry_id: entry.id, account_id })
+    for (const _ of deletionSteps(db, OTHER_COMPANY));
+    for (const table of ['journal_entries', 'journal_lines'])
+      assert.deepEqual(db.all(`SELECT 1 FROM ${table} WHERE id LIKE 'large_%'`), [], table)
+    assert.deepEqual(rowsContaining(COMPANY), others)
+  })
+
   it('deletes the rows of the company from all tables and keeps those of other companies', () => {
     const others = rowsContaining(COMPANY)
     assert.ok(Object.keys(others).length > 70, 'Too few tables have been filled.')

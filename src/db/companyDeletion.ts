@@ -2,7 +2,7 @@ import type { Db } from './connections.ts'
 import { hasTable } from './schema.ts'
 import { inList, type SqlClause } from './sql.ts'
 
-type DbFile = Pick<Db, 'get' | 'all' | 'run' | 'transaction'>
+type DbFile = Pick<Db, 'get' | 'all' | 'run' | 'exec' | 'transaction'>
 
 /**
  * Tables with a `company_id` whose rows are not deleted with the company: companies and users, which are
@@ -57,6 +57,59 @@ export function deleteCompanies(
   )
 }
 
+const ROWS_PER_STEP = 1000
+
+/**
+ * Deletes the rows of a large company in steps, between which the server can handle other requests. `deleteCompanies`
+ * then deletes the company itself with what is left, which takes a moment. An interrupted deletion can only be completed,
+ * not undone: `updateCompanyStatus` recognizes it by the branches, which go first.
+ */
+export function* deletionSteps(file: DbFile, companyId: string): Generator<void> {
+  deleteSomeRows(file, companyId, 'branches')
+  const references = referencesIn(file)
+  for (const reference of references.filter(({ isSlow }) => isSlow)) yield addIndex(file, reference)
+  const tables = companyTables(file)
+  for (const table of tables) {
+    const lines = references.filter(
+      ({ child, parent, onDelete }) => parent === table && onDelete === 'CASCADE' && !tables.includes(child),
+    )
+    while (deleteSomeRows(file, companyId, table, lines) === ROWS_PER_STEP) yield
+    yield
+  }
+}
+
+/** Deletes rows with their lines. References between rows of the company are not checked, because all of them go. */
+function deleteSomeRows(
+  file: DbFile,
+  companyId: string,
+  table: string,
+  lines: readonly Reference[] = [],
+): number {
+  const found = file.all<{ id: number }>(
+    `SELECT rowid AS id FROM "${table}" WHERE company_id = ? LIMIT ${ROWS_PER_STEP}`,
+    companyId,
+  )
+  if (found.length === 0) return 0
+  const some = inList(
+    'rowid',
+    found.map(({ id }) => id),
+  )
+  file.exec('PRAGMA foreign_keys = OFF')
+  try {
+    file.transaction(() => {
+      for (const { child, column } of lines)
+        deleteRows(file, child, {
+          sql: `"${column}" IN (SELECT id FROM "${table}" WHERE ${some.sql})`,
+          params: some.params,
+        })
+      deleteRows(file, table, some)
+    })
+  } finally {
+    file.exec('PRAGMA foreign_keys = ON')
+  }
+  return found.length
+}
+
 /** Deletes a company's rows from the given tables only. Tables that the file lacks are skipped. */
 export function emptyTables(file: DbFile, companyId: string, tables: readonly string[]): void {
   const references = referencesIn(file)
@@ -79,10 +132,13 @@ function deleteRows(file: DbFile, table: string, { sql, params }: SqlClause): vo
  */
 function withIndexes(file: DbFile, references: readonly Reference[], work: () => void): void {
   const slow = references.filter(({ isSlow }) => isSlow)
-  for (const { child, column } of slow)
-    file.run(`CREATE INDEX IF NOT EXISTS "deletion_${child}_${column}" ON "${child}" ("${column}")`)
+  for (const reference of slow) addIndex(file, reference)
   work()
   for (const { child, column } of slow) file.run(`DROP INDEX IF EXISTS "deletion_${child}_${column}"`)
+}
+
+function addIndex(file: DbFile, { child, column }: Reference): void {
+  file.run(`CREATE INDEX IF NOT EXISTS "deletion_${child}_${column}" ON "${child}" ("${column}")`)
 }
 
 /** The ids of all companies that have rows in a file, even if their row in `companies` is missing. */
@@ -115,7 +171,8 @@ function referencesIn(file: DbFile): Reference[] {
     `SELECT found.name AS child, reference."from" AS column, reference."table" AS parent,
        reference.on_delete AS onDelete, NOT EXISTS (
          SELECT 1 FROM pragma_index_list(found.name) list JOIN pragma_index_info(list.name) part
-         WHERE part.seqno = 0 AND part.name = reference."from" AND NOT list.partial) AS isSlow
+         WHERE part.seqno = 0 AND part.name = reference."from" AND NOT list.partial
+           AND list.name NOT LIKE 'deletion_%') AS isSlow
      FROM sqlite_schema found JOIN pragma_foreign_key_list(found.name) reference
      WHERE found.type = 'table'`,
   )

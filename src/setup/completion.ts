@@ -7,7 +7,7 @@ import { db } from '../db/connections.ts'
 import { markConfigured } from './configuration.ts'
 import type { Caller } from './requests.ts'
 
-type Administrator = Pick<SessionUser, 'id' | 'company_id' | 'name' | 'username' | 'email'>
+type Administrator = Pick<SessionUser, 'id' | 'company_id' | 'name' | 'username' | 'email' | 'is_super_admin'>
 
 /**
  * Signs in the administrator who has set up a company, and makes the next start open its folder. The company
@@ -19,7 +19,8 @@ export function completeSetup(
 ) {
   const session = openSession({ user: administrator, days: 30, ...caller })
   recordSignIn({ file: db, row: administrator })
-  markConfigured(company, dataPath)
+  // A platform administrator may open the folder of the vendor's customers, and none of them owns the server.
+  markConfigured(company, { dataPath, isOwner: !administrator.is_super_admin })
   acceptOpenBooks()
   healTenantToCentral(company.id)
   copySession(session.token)

@@ -28,8 +28,11 @@ export function restoreLostConfiguration(company: Owner): void {
  * Marks the setup of a company as complete. Throws if config.json does not name the company afterwards,
  * because the next start would then open another folder and lose all work until then.
  */
-export function markConfigured(company: Owner, dataPath: string): void {
-  settings.write(company.id, 'setup_completed', 'true', 'system')
+export function markConfigured(
+  company: Owner,
+  { dataPath, isOwner }: { dataPath: string; isOwner: boolean },
+): void {
+  if (isOwner) settings.write(company.id, 'setup_completed', 'true', 'system')
   try {
     dataConfigService.saveConfigStrictly({ ...ownedBy(company), dataPath, configuredAt: nowUtc() })
     if (dataConfigService.loadConfig().activeCompanyId !== company.id) throw new Error('config.json')

@@ -5,10 +5,12 @@ import { it } from 'node:test'
 import { ADMIN, CLERK, COMPANY, PASSWORD, PLATFORM_ADMIN } from '../../tests/company.ts'
 import { ctxOf } from '../../tests/harness.ts'
 import { authenticateDesktopUser } from '../access/desktopSignIn.ts'
+import { isInstallationAdmin } from '../access/installation.ts'
 import { getSession } from '../access/sessions.ts'
 import type { SessionDetails } from '../access/types.ts'
 import { getUserDetails } from '../backoffice/people/directory.ts'
 import { createUser, resetUserPassword, updateUserStatus } from '../backoffice/people/userChanges.ts'
+import { settings } from '../company/settings.ts'
 import { updateCompanyUser } from '../company/userMaintenance.ts'
 import { DEFAULT_DB_PATH, db } from '../db/connections.ts'
 import { databaseNumber, renumberDatabase } from '../db/databaseNumber.ts'
@@ -116,6 +118,15 @@ it('a user whom support has added while the folder was closed belongs to the com
   reopen(dataPath, SALMA)
   const { user } = signIn('info@nile.example.com', { username: 'hoda', password: PASSWORD })
   assert.equal(user.role, 'role_sales')
+})
+
+it('a customer does not own the server after the platform administrator has opened his folder', () => {
+  const { dataPath = '' } = dataConfigService.loadConfig()
+  settings.write(COMPANY, 'setup_completed', 'false', 'system')
+  reopen(ofoq, MONA)
+  reopen(dataPath, { username: 'superadmin', password: PASSWORD })
+  signInAtNile()
+  assert.equal(isInstallationAdmin(ctxOf(ADMIN)), false)
 })
 
 it('refuses to open a folder without a company', () => {

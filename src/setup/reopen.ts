@@ -41,7 +41,9 @@ export function reopenCompany(sent: RequestData, caller: Caller): ResumeResult {
 /** Opens the latest books of a company, in which its users then sign in. */
 export function openLatestBooks(named: string, companyId: string): void {
   const folder = existingFolder(named)
-  restoreServerOnFailure(() => markConfigured(switchTo(folder, companyId), folder))
+  restoreServerOnFailure(() =>
+    markConfigured(switchTo(folder, companyId), { dataPath: folder, isOwner: false }),
+  )
 }
 
 function switchTo(folder: string, companyId: string, options?: { keepsSessions: boolean }): Company {

@@ -118,7 +118,7 @@ function describeSetup({ isConfigured, company, companyCount, maySetUp = true }:
   byId('setupCard').classList.toggle('is-next', !isConfigured)
   if (isConfigured) {
     byId('setupTitle').textContent = 'تأسيس منشأة جديدة أو بيئة عمل إضافية؟'
-    const others = company ? `مستخدمو "${company.name}"` : 'مستخدمو المنشآت الحالية'
+    const others = company && companyCount === 1 ? `مستخدمو "${company.name}"` : 'مستخدمو المنشآت الحالية'
     byId('setupText').textContent =
       `يمكنك تأسيس منشأة جديدة في مسار تخزين مستقل، أو فتح منشأة سابقة من مجلدها. ينتقل هذا الخادم عندئذ إلى العمل بها، ولا يستطيع ${others} الدخول حتى يُفتح مجلد منشأتهم من جديد.`
     byId('setupLabel').textContent = 'معالج إعداد منشأة جديدة (مسار مستقل)'

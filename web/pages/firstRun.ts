@@ -111,10 +111,10 @@ async function readStatus(): Promise<void> {
  * Warns that the users of the present company can no longer sign in, because a server works for one company
  * at a time.
  */
-function warnOfChange({ company, currentDataDir }: SetupOffer): void {
-  const present = company ? html`لمنشأة "${bidi(company.name)}"` : 'لمنشآت أخرى'
+function warnOfChange({ company, companyCount, currentDataDir }: SetupOffer): void {
+  const present = company && companyCount === 1 ? html`لمنشأة "${bidi(company.name)}"` : 'لمنشآت أخرى'
   const text = html`يعمل هذا الخادم الآن ${present}. عند إتمام هذا المعالج ينتقل إلى المنشأة
-    الأخرى، ولا يستطيع مستخدمو المنشأة الحالية الدخول حتى يُفتح مجلد بياناتها من جديد من هذا المعالج:
+    الأخرى، ولا يستطيع المستخدمون الحاليون الدخول حتى يُفتح مجلد بياناتهم من جديد من هذا المعالج:
     <bdi class="path" dir="ltr">${currentDataDir}</bdi>`
   for (const place of document.querySelectorAll<HTMLElement>('.change-notice')) {
     render(place, html`<div>${text}</div>`)

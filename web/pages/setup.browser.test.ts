@@ -164,9 +164,7 @@ test('a second company is announced, and the first one can be opened again from 
   const { url } = await startServer()
   const page = await openPage(`${url}/desktop-login`)
   await leaveOutApplication(page)
-  await page
-    .locator('#setupText', { hasText: 'ولا يستطيع مستخدمو "شركة النيل للتجارة والتوزيع" الدخول' })
-    .waitFor()
+  await page.locator('#setupText', { hasText: 'ولا يستطيع مستخدمو المنشآت الحالية الدخول' }).waitFor()
   await page.locator('#btnStartSetupWizard').click()
   const notice = page.locator('section:not([hidden]) .change-notice')
   await notice.waitFor()

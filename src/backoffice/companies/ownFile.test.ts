@@ -29,9 +29,9 @@ import { updateCompanyStatus } from './status.ts'
 
 const office = (body: object = {}) => ctxOf(PLATFORM_ADMIN, { ...body })
 
-function remove(): void {
+async function remove(): Promise<void> {
   const confirmedCompanyName = centralDb.get('SELECT name FROM companies WHERE id = ?', COMPANY)?.name
-  deleteCompany(office({ confirmedCompanyName, explicitConfirmation: 'true' }), COMPANY)
+  await deleteCompany(office({ confirmedCompanyName, explicitConfirmation: 'true' }), COMPANY)
 }
 
 describe('a company with a database file of its own', () => {
@@ -117,27 +117,27 @@ describe('a company with a database file of its own', () => {
     assert.throws(() => signUp('info@amal.example'), /مستخدم لمنشأة أخرى/)
   })
 
-  it('is either active or locked, as the console shows it, wherever its deletion fails', () => {
+  it('is either active or locked, as the console shows it, wherever its deletion fails', async () => {
     const status = () => centralDb.get('SELECT status FROM companies WHERE id = ?', COMPANY)?.status
     const signInAgain = () => login({ email: `admin@${COMPANY}.example.com`, password: PASSWORD })
-    const failAt = (moment: string) => {
+    const failAt = async (moment: string) => {
       centralDb.exec(`CREATE TRIGGER obstacle BEFORE ${moment} BEGIN SELECT RAISE(ABORT, 'x'); END`)
-      assert.throws(remove, { code: 'DELETION_FAILED' })
+      await assert.rejects(remove, { code: 'DELETION_FAILED' })
       centralDb.exec('DROP TRIGGER obstacle')
     }
-    failAt('INSERT ON company_deletion_tombstones')
+    await failAt('INSERT ON company_deletion_tombstones')
     assert.equal(status(), 'ACTIVE')
     assert.ok(signInAgain())
-    failAt('DELETE ON companies')
+    await failAt('DELETE ON companies')
     assert.equal(status(), 'DELETED')
     assert.throws(signInAgain, { code: 'COMPANY_DELETED' })
     updateCompanyStatus(office({ status: 'ACTIVE' }), COMPANY)
     assert.ok(signInAgain())
   })
 
-  it('keeps its books when it is deleted, and is not restored by attempts to sign in', () => {
+  it('keeps its books when it is deleted, and is not restored by attempts to sign in', async () => {
     const token = signIn(ADMIN)
-    remove()
+    await remove()
     assert.equal(getSession(token), null)
     assert.ok(db.get('SELECT 1 FROM branches WHERE company_id = ?', COMPANY))
 

@@ -1,7 +1,7 @@
 import { decodedId, type Route } from '../../http/routes.ts'
 import { listCompanyCommands } from '../../platform/commands/commands.ts'
 import { officeRow } from '../frame.ts'
-import { deleteCompanyAfterBackup } from './deletion/deletion.ts'
+import { deleteCompany } from './deletion/deletion.ts'
 import { getCompanyDeletionPreview } from './deletion/preview.ts'
 import { getCompanyDeletionTombstones } from './deletion/records.ts'
 import { getPlatformStats } from './figures.ts'
@@ -62,7 +62,7 @@ export const companyRows: Route[] = [
     officeRow(methods, path, {
       ...deletion,
       company: companyInPath('صلاحيات غير كافية: ليس لديك تصريح لحذف هذه المنشأة.', deletion.deniedCode),
-      run: (ctx) => deleteCompanyAfterBackup(ctx, decodedId(ctx)),
+      run: (ctx) => deleteCompany(ctx, decodedId(ctx)),
       message: 'تم حذف الشركة نهائياً ومسح جميع سجلاتها بنجاح.',
       onWholeFile: true,
     }),

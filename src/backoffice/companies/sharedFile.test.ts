@@ -52,12 +52,12 @@ const signUp = (name: string) =>
     { ipAddress: '::1', userAgent: 'test' },
   ).company.id
 
-function remove(id: string): void {
+async function remove(id: string): Promise<void> {
   const confirmedCompanyName = db.get('SELECT name FROM companies WHERE id = ?', id)?.name
-  deleteCompany(office({ confirmedCompanyName, explicitConfirmation: true }), id)
+  await deleteCompany(office({ confirmedCompanyName, explicitConfirmation: true }), id)
 }
 
-test('a restore keeps every suspension, deletion and restriction that is newer than the backup', () => {
+test('a restore keeps every suspension, deletion and restriction that is newer than the backup', async () => {
   const gone = signUp('gone')
   const reopened = signUp('reopened')
   const dismissed = createAdministrator('dismissed')
@@ -69,7 +69,7 @@ test('a restore keeps every suspension, deletion and restriction that is newer t
   updateCompanyStatus(office(SUSPENDED), OTHER_COMPANY)
   updateCompanyStatus(office({ status: 'ACTIVE' }), reopened)
   updateUserStatus(office({ status: 'DISABLED' }), getUserDetails(CLERK))
-  remove(gone)
+  await remove(gone)
   deleteAdmin(office({}, dismissed))
   updateAdminPermissions(office({ permissions: ['companies:edit'] }, confined))
   updateAdmin(office({ password: 'Changed-2026' }, careful))

@@ -1,6 +1,8 @@
 import { textOf } from '../../../core/text.ts'
+import { hasData } from '../../access/companies.ts'
+import { companiesWithBooks } from '../../access/companyCopies.ts'
 import { endSessions } from '../../access/sessions.ts'
-import { centralDb, onBothFiles } from '../../db/connections.ts'
+import { centralDb, hasOwnPlatformFile, onBothFiles } from '../../db/connections.ts'
 import { updateRow } from '../../db/rows.ts'
 import type { Ctx } from '../../http/context.ts'
 import { endStreams } from '../../http/events.ts'
@@ -47,6 +49,12 @@ export function updateCompanyStatus(ctx: Ctx, id: string): StatusChange {
   const company = requireCompany(id)
   const reason = textOf(ctx.body.reason) || undefined
   if (status === 'SUSPENDED' && !reason) throw new Refusal('سبب إيقاف الشركة مطلوب لإتمام العملية.')
+
+  const isPartlyDeleted = !hasOwnPlatformFile() && !companiesWithBooks().includes(id) && hasData(id)
+  if (company.status === 'DELETED' && isPartlyDeleted)
+    throw new Refusal(
+      'حُذفت بعض سجلات هذه الشركة قبل أن يتوقف حذفها، فلا يمكن إعادة تفعيلها. أكمل حذفها، أو استعد النسخة الاحتياطية التي أُنشئت قبله.',
+    )
 
   onBothFiles((file) => updateRow('companies', id, { status }, file), centralDb)
   if (company.status === 'DELETED') reconcileStaleTombstones()

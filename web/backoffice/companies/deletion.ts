@@ -8,7 +8,7 @@ import { showDeletionResultsModal } from './deletionResults.ts'
 
 export type Preview = ReturnType<typeof getCompanyDeletionPreview>
 /** The answer has fewer fields if the company was already deleted. */
-export type Deletion = Partial<Extract<ReturnType<typeof deleteCompany>, { backupFile: unknown }>>
+export type Deletion = Partial<Extract<Awaited<ReturnType<typeof deleteCompany>>, { backupFile: unknown }>>
 
 /** Older servers have the preview under other names. */
 const PREVIEWS = ['deletion-preview', 'check-deletion', 'preflight']

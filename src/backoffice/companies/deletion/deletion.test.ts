@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { createHash } from 'node:crypto'
 import { once } from 'node:events'
-import { readdirSync, readFileSync } from 'node:fs'
+import { readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { before, beforeEach, describe, it } from 'node:test'
 import {
@@ -24,7 +24,7 @@ import { appPaths } from '../../../db/paths.ts'
 import { insertRow, updateRow } from '../../../db/rows.ts'
 import { verifyWipeCommand } from '../../../platform/commands/wipes.ts'
 import { updateCompanyStatus } from '../status.ts'
-import { deleteCompany, deleteCompanyAfterBackup } from './deletion.ts'
+import { deleteCompany } from './deletion.ts'
 import { getCompanyDeletionPreview } from './preview.ts'
 import { getCompanyDeletionTombstones, reconcileStaleTombstones } from './records.ts'
 
@@ -37,6 +37,8 @@ const remove = (body: object = {}) =>
     ctxOf(PLATFORM_ADMIN, { confirmedCompanyName: ` ${NAME} `, explicitConfirmation: true, ...body }),
     TEST_COMPANY,
   )
+
+const activate = () => updateCompanyStatus(ctxOf(PLATFORM_ADMIN, { status: 'ACTIVE' }), TEST_COMPANY)
 
 const count = (table: string, file: Pick<typeof db, 'all'> = db) =>
   file.all(`SELECT 1 FROM ${table} WHERE company_id = ?`, TEST_COMPANY).length
@@ -52,6 +54,7 @@ beforeEach(() => {
   db.run('DELETE FROM superadmin_audit_logs')
   db.run('DELETE FROM companies WHERE id = ?', TEST_COMPANY)
   insertRow('companies', { id: TEST_COMPANY, name: NAME, slug: 'amal', email: 'amal@example.com' })
+  insertRow('branches', { id: 'branch_amal', company_id: TEST_COMPANY, code: 'BR-001', name: 'x' })
   const person = { company_id: TEST_COMPANY, password_hash: 'x:y', username: 'amal', status: 'ACTIVE' }
   db.run("DELETE FROM users WHERE id = 'user_amal'")
   insertRow('users', { id: 'user_amal', name: 'أمل', ...person })
@@ -64,14 +67,14 @@ describe('the deletion of a company', () => {
     ['without explicit consent', { explicitConfirmation: 1 }, /^الإقرار الصريح/],
   ]
   for (const [name, body, message] of refusals)
-    it(`is refused ${name}, and changes nothing`, () => {
+    it(`is refused ${name}, and changes nothing`, async () => {
       signIn('user_amal')
       const before = rowsContaining(TEST_COMPANY)
-      assert.throws(() => remove(body), { code: 'VALIDATION_FAILED', message })
+      await assert.rejects(remove(body), { code: 'VALIDATION_FAILED', message })
       assert.deepEqual(rowsContaining(TEST_COMPANY), before)
     })
 
-  it('leaves a backup without secrets, a tombstone and signed wipe commands', () => {
+  it('leaves a backup without secrets, a tombstone and signed wipe commands', async () => {
     const settings = {
       tx_protection_password_hash: 'secret-1',
       eta_token_pin: 'secret-2',
@@ -84,7 +87,7 @@ describe('the deletion of a company', () => {
     signIn('user_amal')
     dataConfigService.saveConfig({ activeCompanyId: TEST_COMPANY, activeCompanyName: NAME })
 
-    const answer = remove()
+    const answer = await remove()
     assert.ok('deletedCounts' in answer)
     assert.deepEqual(answer.deletedCounts, { users: 1, sessions: 1 })
     assert.deepEqual([answer.localWipeRequested, answer.offlineDevicesPending], [true, 2])
@@ -118,25 +121,28 @@ describe('the deletion of a company', () => {
     assert.ok(isDeleted(TEST_COMPANY))
   })
 
-  it('begins with a backup of the whole database, during which the server answers others', async () => {
-    const backups = () => readdirSync(getDefaultBackupDir()).filter((name) => name.endsWith('.qvlt'))
-    const earlier = new Set(backups())
-    let isAnswering = false
-    setImmediate(() => {
-      isAnswering = count('users') === 1
-    })
-    const confirmed = ctxOf(PLATFORM_ADMIN, { confirmedCompanyName: NAME, explicitConfirmation: true })
-    await deleteCompanyAfterBackup(confirmed, TEST_COMPANY)
-    assert.ok(isAnswering)
-    assert.equal(count('users'), 0)
-    const [made = ''] = backups().filter((name) => !earlier.has(name))
-    const { dbBase64 } = JSON.parse(readFileSync(join(getDefaultBackupDir(), made), 'utf8'))
+  it('begins with a backup of the whole database, and deletes nothing if that fails', async () => {
+    const packages = () => readdirSync(getDefaultBackupDir()).filter((name) => name.endsWith('.qvlt'))
+    const earlier = new Set(packages())
+    const before = rowsContaining(TEST_COMPANY)
+    // Nothing can be written into a file.
+    const folder = getDefaultBackupDir()
+    renameSync(folder, `${folder}.away`)
+    writeFileSync(folder, '')
+    await assert.rejects(remove(), { code: 'DELETION_FAILED', message: /^لم يُحذف شيء/ })
+    assert.deepEqual(rowsContaining(TEST_COMPANY), before)
+    rmSync(folder)
+    renameSync(`${folder}.away`, folder)
+
+    await remove()
+    const [made = ''] = packages().filter((name) => !earlier.has(name))
+    const { dbBase64 } = JSON.parse(readFileSync(join(folder, made), 'utf8'))
     assert.ok(Buffer.from(dbBase64, 'base64').includes(NAME))
   })
 
-  it('signs no wipe command if none is requested', () => {
+  it('signs no wipe command if none is requested', async () => {
     addWorkstation(TEST_COMPANY, 'desk')
-    remove({ wipeLocalData: null })
+    await remove({ wipeLocalData: null })
     const [deletion] = getCompanyDeletionTombstones(ctxOf(PLATFORM_ADMIN))
     assert.deepEqual(
       [deletion?.wipe_local_data, deletion?.devices[0]?.signed_wipe_command, deletion?.pendingWipes],
@@ -144,23 +150,23 @@ describe('the deletion of a company', () => {
     )
   })
 
-  it('changes nothing when it is repeated', () => {
-    const first = remove()
+  it('changes nothing when it is repeated', async () => {
+    const first = await remove()
     const before = rowsContaining(TEST_COMPANY)
-    const again = remove({ confirmedCompanyName: '' })
+    const again = await remove({ confirmedCompanyName: '' })
     assert.deepEqual(
       ['alreadyDeleted' in again, again.tombstoneId, again.summary.backupReference],
       [true, first.tombstoneId, first.summary.backupReference],
     )
     assert.deepEqual(rowsContaining(TEST_COMPANY), before)
     assert.equal(getCompanyDeletionPreview(TEST_COMPANY).company.status, 'DELETED')
-    assert.throws(() => deleteCompany(ctxOf(PLATFORM_ADMIN), 'nobody'), {
+    await assert.rejects(deleteCompany(ctxOf(PLATFORM_ADMIN), 'nobody'), {
       code: 'COMPANY_NOT_FOUND',
       status: 404,
     })
   })
 
-  it('also deletes the inquiries of the company, and no others', () => {
+  it('also deletes the inquiries of the company, and no others', async () => {
     const ask = (id: string, company_name: string, email: string) =>
       platformInquiriesDb.run(
         `INSERT INTO customer_inquiries (id, full_name, email, company_name, subject, message) VALUES (?, 'x', ?, ?, 'x', 'x')`,
@@ -172,39 +178,34 @@ describe('the deletion of a company', () => {
     ask('by-address', '', 'AMAL@example.com')
     ask('others', 'شركة النيل', 'nile@example.com')
     updateRow('companies', COMPANY, { name: NAME })
-    remove()
+    await remove()
     const left = platformInquiriesDb.all('SELECT id FROM customer_inquiries ORDER BY id')
     assert.deepEqual(left, [{ id: 'by-name' }, { id: 'others' }])
   })
 
-  it("keeps the company's rows if it fails, and reuses the first backup when it is repeated", () => {
+  it('can be completed after a failure, and reuses the first backup', async () => {
     db.exec(`CREATE TABLE obstacles (user_id TEXT NOT NULL REFERENCES users(id));
       INSERT INTO obstacles VALUES ('user_amal')`)
     const files = () => readdirSync(join(appPaths().dataDir, 'backups', 'company_deletions')).length
     const earlier = files()
-    assert.throws(() => remove(), {
-      code: 'DELETION_FAILED',
-      message: /^بقيت سجلات الشركة كما هي، وحسابها مغلق إلى أن يُستكمل الحذف/,
-    })
+    await assert.rejects(remove(), { code: 'DELETION_FAILED', message: /^توقف الحذف قبل أن يكتمل/ })
     assert.equal(db.get('SELECT status FROM companies WHERE id = ?', TEST_COMPANY)?.status, 'DELETED')
-    assert.equal(count('users'), 1)
     reconcileStaleTombstones()
     const [failed] = getCompanyDeletionTombstones(ctxOf(PLATFORM_ADMIN))
+    assert.throws(activate, /^Refusal: حُذفت بعض سجلات هذه الشركة/)
 
     db.exec('DROP TABLE obstacles')
-    const answer = remove()
+    const answer = await remove()
     assert.deepEqual([answer.tombstoneId, files()], [failed?.id, earlier + 1])
     assert.deepEqual([count('users'), count('pending_local_wipes')], [0, 2])
     assert.equal(db.all('SELECT 1 FROM superadmin_audit_logs WHERE entity_id = ?', TEST_COMPANY).length, 1)
   })
 
-  it('leaves no tombstone once the company is active again', () => {
-    db.exec(
-      "CREATE TABLE obstacles (user_id TEXT NOT NULL REFERENCES users(id)); INSERT INTO obstacles VALUES ('user_amal')",
-    )
-    assert.throws(() => remove())
-    db.exec('DROP TABLE obstacles')
-    updateCompanyStatus(ctxOf(PLATFORM_ADMIN, { status: 'ACTIVE' }), TEST_COMPANY)
+  it('can be undone before the first row is deleted, and then leaves no tombstone', async () => {
+    db.exec("CREATE TRIGGER obstacle BEFORE DELETE ON branches BEGIN SELECT RAISE(ABORT, 'x'); END")
+    await assert.rejects(remove())
+    db.exec('DROP TRIGGER obstacle')
+    activate()
     assert.ok(!isDeleted(TEST_COMPANY))
     assert.equal(count('company_deletion_tombstones', platformInquiriesDb), 0)
   })
@@ -232,7 +233,7 @@ describe('a server that is killed while it deletes a company with rows in every 
     tokenOf(PLATFORM_ADMIN)
   })
 
-  it('leaves the company whole or deleted, and every other company unchanged', {
+  it('can complete the deletion later, and leaves every other company unchanged', {
     timeout: 600_000,
   }, async () => {
     await (await startServer()).stop()

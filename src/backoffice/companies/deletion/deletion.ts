@@ -5,12 +5,14 @@
  */
 import { randomUUID } from 'node:crypto'
 import { endSessions } from '../../../access/sessions.ts'
-import { createSafetyBackupInWorker } from '../../../backup/workerQueue.ts'
-import { deleteCompanies } from '../../../db/companyDeletion.ts'
+import { createSafetyBackupInWorker, runExclusivelyOnSameData } from '../../../backup/workerQueue.ts'
+import { deleteCompanies, deletionSteps } from '../../../db/companyDeletion.ts'
 import { centralDb } from '../../../db/connections.ts'
+import { explainFileError } from '../../../db/files.ts'
 import { updateRow } from '../../../db/rows.ts'
 import type { Ctx } from '../../../http/context.ts'
 import { Refusal } from '../../../http/refusal.ts'
+import { collectInTurns } from '../../../http/turns.ts'
 import { type CompanyWorkstation, workstationsOf } from '../../../platform/commands/workstations.ts'
 import { type CompanyRecord, findCompany } from '../reading.ts'
 import { earlierBackup, writeBackup } from './backupFile.ts'
@@ -26,37 +28,35 @@ import {
 import { signWipeCommands } from './wipeCommands.ts'
 
 /**
- * Deletes a company after a backup of the whole database. The worker thread makes it, because all other companies of
- * this server would have to wait for it.
+ * Deletes a company for good. A backup of the whole database, one of the company's own records and the tombstone are
+ * written before the first row is deleted, and each step can be repeated: calling this again completes an interrupted
+ * deletion. Other companies can work meanwhile, but no other operation on the whole file runs.
  */
-export async function deleteCompanyAfterBackup(ctx: Ctx, companyId: string) {
-  reconcileStaleTombstones()
-  const company = findCompany(companyId)
-  if (company) assertConfirmed(company, ctx.body)
-  if (company && !earlierBackup(tombstoneOf(companyId)))
-    await createSafetyBackupInWorker().catch((error: Error) =>
-      console.warn('[BackOffice] No safety copy before the deletion:', error.message),
-    )
-  return deleteCompany(ctx, companyId)
-}
+export const deleteCompany = (ctx: Ctx, companyId: string) =>
+  runExclusivelyOnSameData('backup', async () => {
+    // Tombstones of companies that have been reactivated are obsolete.
+    reconcileStaleTombstones()
+    const company = findCompany(companyId)
+    const earlier = tombstoneOf(companyId)
+    if (!company) return finishEarlierDeletion(ctx, companyId, earlier)
+    assertConfirmed(company, ctx.body)
+    try {
+      if (!earlierBackup(earlier)) await backUpAllCompanies()
+      return await executeDeletion(ctx, company, earlier)
+    } catch (error) {
+      if (error instanceof Refusal) throw error
+      console.error(`[BackOffice] Company ${companyId} not deleted:`, error)
+      throw failure(explainFileError(error))
+    }
+  })
 
-/**
- * Deletes a company for good. Its own backup and the tombstone are written before the first row is deleted, and
- * each step can be repeated: calling this again completes an interrupted deletion. The function must stay
- * synchronous, so that no other request runs in between.
- */
-export function deleteCompany(ctx: Ctx, companyId: string) {
-  // Tombstones of companies that have been reactivated are obsolete.
-  reconcileStaleTombstones()
-  const company = findCompany(companyId)
-  const earlier = tombstoneOf(companyId)
-  if (!company) return finishEarlierDeletion(ctx, companyId, earlier)
-  assertConfirmed(company, ctx.body)
+const failure = (message: string): Refusal => new Refusal(message, { code: 'DELETION_FAILED' })
+
+async function backUpAllCompanies(): Promise<void> {
   try {
-    return executeDeletion(ctx, company, earlier)
+    await createSafetyBackupInWorker()
   } catch (error) {
-    console.error(`[BackOffice] Company ${companyId} not deleted:`, error)
-    throw new Refusal((error as Error).message, { code: 'DELETION_FAILED' })
+    throw failure(`لم يُحذف شيء، لأن النسخة الاحتياطية التي تسبق الحذف لم تُنشأ: ${explainFileError(error)}`)
   }
 }
 
@@ -71,7 +71,7 @@ function assertConfirmed(
     throw refuse('الإقرار الصريح بالموافقة على الحذف الشامل مطلوب.')
 }
 
-function executeDeletion(ctx: Ctx, company: CompanyRecord, earlier: Tombstone | undefined) {
+async function executeDeletion(ctx: Ctx, company: CompanyRecord, earlier: Tombstone | undefined) {
   const workstations = workstationsOf(company.id)
   const summary = summaryOf(company.id, workstations)
   const backup = earlierBackup(earlier) ?? writeBackup(company, ctx.user, summary)
@@ -99,7 +99,7 @@ function executeDeletion(ctx: Ctx, company: CompanyRecord, earlier: Tombstone | 
     saveDeletion({ ...deletion, signed_wipe_command: wipeCommands.ofCompany }, wipeCommands.ofWorkstations)
   })
 
-  purge(company.id)
+  await purge(company.id)
   completeDeletion(ctx, company.id)
   return resultOf(deletion, summary)
 }
@@ -116,14 +116,14 @@ type Summary = ReturnType<typeof summaryOf>
 /** The workstations wipe their data unless the request says otherwise. */
 const isWipeRequested = (wanted: unknown = true): boolean => [true, 'true', 1, '1'].includes(wanted as string)
 
-function purge(companyId: string): void {
+async function purge(companyId: string): Promise<void> {
   try {
+    await collectInTurns(deletionSteps(centralDb, companyId))
     deleteCompanies(centralDb, [companyId])
   } catch (error) {
-    const { message } = error as Error
-    throw new Error(
-      `بقيت سجلات الشركة كما هي، وحسابها مغلق إلى أن يُستكمل الحذف أو يتم التراجع عنه من قائمة الشركات (${message}).`,
-      { cause: error },
+    console.error(`[BackOffice] Deletion of company ${companyId} interrupted:`, error)
+    throw failure(
+      `توقف الحذف قبل أن يكتمل، وحساب الشركة مغلق. كرر الحذف من قائمة الشركات لإكماله (${explainFileError(error)}).`,
     )
   }
 }
