@@ -13,7 +13,7 @@ import {
 import { join } from 'node:path'
 import { it } from 'node:test'
 
-it('a second build writes only files whose content differs, so that open windows keep their forms', () => {
+it('ignores removed pages, and writes only files whose content differs, so that open windows keep their forms', () => {
   const root = join(import.meta.dirname, '..')
   const project = mkdtempSync(join(process.env.QORVELIUM_HOME as string, 'project-'))
   for (const folder of ['core', 'public', 'scripts', 'src', 'web'])
@@ -23,6 +23,9 @@ it('a second build writes only files whose content differs, so that open windows
     const { status, stderr } = spawnSync(process.execPath, ['scripts/build.ts'], { cwd: project })
     assert.equal(status, 0, String(stderr))
   }
+  // An update that was unpacked over the previous version leaves removed pages in place.
+  for (const page of ['removed.ts', 'disk/removed.html'])
+    writeFileSync(join(project, 'web/pages', page), '<script type="module" src="missing.ts"></script>')
   build()
   const files = globSync('public/**/*.*', { cwd: project }).map((name) => join(project, name))
   const script = join(project, 'public/js/app.js')

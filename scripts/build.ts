@@ -44,13 +44,34 @@ const packWithoutWorker: Plugin = {
 const APPLICATION_ENTRIES = ['app.ts', 'screens.ts']
 
 /**
- * Every other script becomes a single file. Otherwise the code that all pages share would be split into many
+ * The pages with a script and a style sheet of their own. They are named here, because an update that is unpacked over the
+ * previous version leaves the files of removed pages in the folder, and they may no longer fit the rest.
+ */
+const PAGES = [
+  'desktopLogin',
+  'firstRun',
+  'forgotPassword',
+  'index',
+  'kit',
+  'register',
+  'superadmin',
+  'uploadInstaller',
+]
+
+/**
+ * Each of these becomes a single file. Otherwise the code that all pages share would be split into many
  * small files, which each page would request one after the other.
  */
+const OTHER_ENTRIES = [
+  'app.css',
+  'auditWords.ts',
+  'eventStream.ts',
+  'scriptErrors.ts',
+  ...PAGES.flatMap((name) => [`${name}.css`, `${name}.ts`]),
+]
+
 export function bundles(): BuildOptions[] {
-  const names = readdirSync(pages).filter((name) => /\.(ts|css)$/.test(name) && !name.endsWith('.test.ts'))
-  const others = names.filter((name) => !APPLICATION_ENTRIES.includes(name))
-  return [APPLICATION_ENTRIES, others].map((entries) => ({
+  return [APPLICATION_ENTRIES, OTHER_ENTRIES].map((entries) => ({
     ...buildOptions(),
     entryPoints: entries.map((name) => join(pages, name)),
     splitting: entries === APPLICATION_ENTRIES,
@@ -89,11 +110,21 @@ function removeOldChunks(outputs: Metafile['outputs']): void {
     if (!(`${folder}/${name}` in outputs)) retryWhileLocked(() => rmSync(join(root, folder, name)))
 }
 
-if (import.meta.main) {
+async function buildPages(): Promise<void> {
   copyFonts()
   const built = await Promise.all(bundles().map((options) => build({ ...options, write: false })))
   for (const { path, contents } of built.flatMap(({ outputFiles }) => outputFiles))
     writeChanged(path, contents)
   removeOldChunks(Object.assign({}, ...built.map(({ metafile }) => metafile?.outputs)))
   await packDiskPages(buildOptions())
+}
+
+if (import.meta.main) {
+  await buildPages().catch((error: NodeJS.ErrnoException) => {
+    if (!['EACCES', 'EPERM', 'EROFS'].includes(error.code ?? '')) throw error
+    console.error(
+      `After an update, the user who has unpacked it starts the program first, because you may not write here: ${error.path}`,
+    )
+    process.exit(1)
+  })
 }

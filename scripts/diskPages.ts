@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync } from 'node:fs'
+import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { type BuildOptions, build, type Plugin } from 'esbuild'
 import { writeChanged } from './writeChanged.ts'
@@ -12,6 +12,8 @@ const publicFiles: Plugin = {
   setup: ({ onResolve }) =>
     onResolve({ filter: /^\/(assets|fonts)\// }, ({ path }) => ({ path: join(root, 'public', path) })),
 }
+
+const PAGES = ['lan-disconnected.html']
 
 /** The style sheets and scripts of a page that have to be packed into it. */
 const REFERENCES =
@@ -39,7 +41,7 @@ export async function packDiskPages(options: BuildOptions): Promise<void> {
       ? `<style>${await bundle(join(root, 'public', style))}</style>`
       : `<script type="module">${await bundle(join(sources, script as string))}</script>`
 
-  for (const name of readdirSync(sources).filter((file) => file.endsWith('.html'))) {
+  for (const name of PAGES) {
     const page = readFileSync(join(sources, name), 'utf8')
     const packed = await Promise.all([...page.matchAll(REFERENCES)].map(pack))
     const text = page

@@ -3,9 +3,10 @@
  * has migrated.
  */
 import assert from 'node:assert/strict'
-import { cpSync, mkdirSync } from 'node:fs'
+import { cpSync, mkdirSync, renameSync } from 'node:fs'
 import { join } from 'node:path'
 import { it } from 'node:test'
+import { createBackup } from '../src/backup/create.ts'
 import { restoreBackup } from '../src/backup/restore.ts'
 import { validateBackupFile } from '../src/backup/validate.ts'
 import { Connection } from '../src/db/connection.ts'
@@ -31,6 +32,11 @@ function folderWith(name: string, version: number, file = join(home, name, 'qorv
   copy.run("INSERT INTO schema_migrations (version, name) VALUES (?, 'unknown')", version)
   copy.close()
   return join(home, name)
+}
+
+const FORM = {
+  company: { nameAr: 'شركة النيل', email: 'info@nile.example.com' },
+  admin: { fullName: 'منى فهمي', username: 'mona', password: 'Ofoq-2026' },
 }
 
 const laterVersion = (MIGRATIONS.at(-1)?.version ?? 0) + 1
@@ -64,6 +70,30 @@ it('refuses to open newer data, and changes neither of the two databases', async
   assert.deepEqual(files.map(computeFileHash), before)
 })
 
+it('says how to return to the data from before an update', async () => {
+  const own = { QORVELIUM_HOME: join(home, 'back') }
+  const file = join(own.QORVELIUM_HOME, 'data', 'qorvelium.db')
+  folderWith('back', laterVersion, file)
+  const backup = join(own.QORVELIUM_HOME, 'data', 'backups', 'QORVELIUM_BeforeUpdate_v1.qvlt')
+  createBackup(backup)
+  const refusing = await startServer(own)
+  const page = await (await fetch(refusing.url)).text()
+  for (const told of [backup, `ولا تحذفه: <bdi dir="ltr">${file}`, 'first-run', 'استعادة نسخة احتياطية'])
+    assert.ok(page.replaceAll('&amp;', '&').includes(told), told)
+  await refusing.stop()
+
+  renameSync(file, join(home, 'newer.db'))
+  const server = await startServer(own)
+  const setup = await server.api<{ token: string }>('POST', 'setup/first-run', FORM, null)
+  const restored = await fetch(`${server.url}/api/storage/backup/restore`, {
+    method: 'POST',
+    headers: { 'Content-Type': 'application/json', Authorization: `Bearer ${setup.data.token}` },
+    body: JSON.stringify({ filePath: backup }),
+  })
+  assert.equal(restored.status, 200, await restored.text())
+  await server.stop()
+})
+
 it('refuses to restore a newer backup or to open its folder, and keeps the current data', () => {
   const folder = folderWith('later', laterVersion)
   const file = join(folder, 'qorvelium.db')
@@ -71,11 +101,7 @@ it('refuses to restore a newer backup or to open its folder, and keeps the curre
   assert.match(check.valid ? '' : check.error, OLDER)
   assert.throws(() => restoreBackup(file), { name: 'Refusal', message: OLDER })
   assert.throws(() => examineFolder(folder), { name: 'Refusal', message: OLDER })
-  const form = {
-    storage: { dataPath: folder },
-    company: { nameAr: 'شركة النيل', email: 'info@nile.example.com' },
-    admin: { fullName: 'منى فهمي', username: 'mona', password: 'Ofoq-2026' },
-  }
+  const form = { ...FORM, storage: { dataPath: folder } }
   assert.throws(() => completeFirstRun(form, { ipAddress: '::1', userAgent: 'test' }), { message: OLDER })
   assert.ok(db.get('SELECT 1 FROM companies WHERE id = ?', COMPANY))
 })

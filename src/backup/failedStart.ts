@@ -8,10 +8,13 @@ import { isolateLeftToRight } from '../../core/text.ts'
 import { getActiveDbPath } from '../db/connections.ts'
 import { companyDbPath, dataConfigService, dataDirFromEnvironment } from '../db/dataLocation.ts'
 import { isDiskFull } from '../db/files.ts'
+import { OLDER_PROGRAM } from '../db/migrations/engine.ts'
+import { MIGRATIONS } from '../db/migrations/registry.ts'
 import { appPaths } from '../db/paths.ts'
 import { diskSpaceOf, getStorageDetails } from '../db/storageReport.ts'
 import type { FailedStart } from '../http/failedStartPage.ts'
 import { Refusal } from '../http/refusal.ts'
+import { BEFORE_UPDATE } from './places.ts'
 
 const MAX_LISTED_BACKUPS = 5
 
@@ -20,18 +23,13 @@ const MAX_LISTED_BACKUPS = 5
  * back.
  */
 export function explainFailedStart(error: unknown): FailedStart {
-  if (error instanceof Refusal) return { reason: error.message }
+  if (error instanceof Refusal)
+    return { reason: error.message, lists: error.code === OLDER_PROGRAM ? explainWayBack() : [] }
   const file = expectedFile()
   const location = (path: string) => ({ heading: 'مكان قاعدة البيانات', items: [isolateLeftToRight(path)] })
   if (isDiskFull(error)) return { reason: DISK_FULL, lists: [location(fileOnFullestDisk(file))] }
   const isThere = existsSync(file)
-  const { backupsList } = getStorageDetails({ path: file, integrityStatus: '' }).backup
-  const backups = backupsList
-    .slice(0, MAX_LISTED_BACKUPS)
-    .map(
-      ({ filePath, createdAt }) =>
-        `${isolateLeftToRight(createdAt.slice(0, 10))} — ${isolateLeftToRight(filePath)}`,
-    )
+  const backups = listBackups(file)
   return {
     reason: isThere ? describeError(error) : MISSING,
     lists: [
@@ -45,6 +43,42 @@ export function explainFailedStart(error: unknown): FailedStart {
     ],
   }
 }
+
+/** For users who went back to an earlier version on purpose, because they cannot work with the new one. */
+function explainWayBack(): FailedStart['lists'] {
+  const file = expectedFile()
+  const latest = MIGRATIONS.at(-1)?.version ?? 0
+  const backups = listBackups(
+    file,
+    (name) =>
+      name.startsWith(BEFORE_UPDATE) && Number.parseInt(name.slice(BEFORE_UPDATE.length), 10) <= latest,
+  )
+  if (backups.length === 0) return []
+  const files = [...new Set([file, appPaths().platformDb])].filter((one) => existsSync(one))
+  return [
+    { heading: 'النسخ الاحتياطية من قبل التحديث', items: backups },
+    {
+      heading: 'للبقاء على هذا الإصدار تعود البيانات كما كانت قبل التحديث هكذا، دون ما أُدخل بعده',
+      items: [
+        CLOSE,
+        ...files.map((one) => `انقل هذا الملف إلى مكان آخر، ولا تحذفه: ${isolateLeftToRight(one)}`),
+        ...stepsToSetup(),
+        'أعدّ المنشأة كما في المرة الأولى.',
+        `${OPEN_RESTORE} واختر أحدث نسخة من القائمة أعلاه.`,
+      ],
+      isNumbered: true,
+    },
+  ]
+}
+
+const listBackups = (file: string, isListed = (_name: string) => true): string[] =>
+  getStorageDetails({ path: file, integrityStatus: '' })
+    .backup.backupsList.filter(({ fileName }) => isListed(fileName))
+    .slice(0, MAX_LISTED_BACKUPS)
+    .map(
+      ({ filePath, createdAt }) =>
+        `${isolateLeftToRight(createdAt.slice(0, 10))} — ${isolateLeftToRight(filePath)}`,
+    )
 
 /** If the drive is missing, `getActiveDbPath` throws, but the configuration still has the path. */
 function expectedFile(): string {
@@ -79,20 +113,29 @@ function describeError(error: unknown): string {
 const DATA_ELSEWHERE =
   'إن كان مجلد البيانات سليماً في مكان آخر، كأن تغيّر حرف القرص، فاختر "فتح منشأة موجودة من مجلدها" وحدده، فتعود كل البيانات ولا يلزم شيء بعد ذلك.'
 
-function recoverySteps(file: string, isThere: boolean): string[] {
+const CLOSE = 'أغلق البرنامج نهائياً.'
+const OPEN_RESTORE = 'افتح "إدارة قاعدة البيانات والنسخ الاحتياطي"، ثم "استعادة نسخة احتياطية"،'
+
+function stepsToSetup(): string[] {
   const { configFile, sharedConfigFile } = appPaths()
   const records = [...new Set([configFile, sharedConfigFile])].filter((record) => existsSync(record))
   return [
-    'أغلق البرنامج نهائياً.',
-    ...(isThere ? [`انقل الملف التالف إلى مكان آخر، ولا تحذفه: ${isolateLeftToRight(file)}`] : []),
     ...(dataDirFromEnvironment()
       ? ['احذف متغير البيئة QORVELIUM_DATA_DIR، لأنه يحدد مجلد البيانات ويمنع اختيار غيره.']
       : []),
     ...records.map((record) => `احذف الملف الذي يسجّل مكان البيانات: ${isolateLeftToRight(record)}`),
     `شغّل البرنامج، وافتح ${isolateLeftToRight(`http://localhost:${process.env.PORT || 3000}/first-run`)} في المتصفح.`,
+  ]
+}
+
+function recoverySteps(file: string, isThere: boolean): string[] {
+  return [
+    CLOSE,
+    ...(isThere ? [`انقل الملف التالف إلى مكان آخر، ولا تحذفه: ${isolateLeftToRight(file)}`] : []),
+    ...stepsToSetup(),
     // Windows may give a drive another letter. The data on it is then newer than the latest backup.
     ...(isThere ? [] : [DATA_ELSEWHERE]),
     'إن ضاعت البيانات، أعدّ المنشأة كما في المرة الأولى.',
-    'افتح "إدارة قاعدة البيانات والنسخ الاحتياطي"، ثم "استعادة نسخة احتياطية"، واختر أحدث نسخة.',
+    `${OPEN_RESTORE} واختر أحدث نسخة.`,
   ]
 }

@@ -35,6 +35,9 @@ export const attachmentsDir = (live: string): string => join(dirname(live), 'att
 
 export const PACKAGE_EXTENSION = '.qvlt'
 
+/** The names of backups made before an update begin with this, followed by the version of the data. */
+export const BEFORE_UPDATE = 'QORVELIUM_BeforeUpdate_v'
+
 export const generateSuggestedFilename = (): string =>
   `QORVELIUM_Backup_${localTime(new Date(), 'second')}${PACKAGE_EXTENSION}`
 

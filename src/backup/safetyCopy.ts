@@ -2,7 +2,7 @@ import { join } from 'node:path'
 import { db } from '../db/connections.ts'
 import { recordedVersion, setSafetyCopyFunction } from '../db/migrations/engine.ts'
 import { type BackupCreationResult, createBackup } from './create.ts'
-import { freeBackupFile, getDefaultBackupDir, PACKAGE_EXTENSION } from './places.ts'
+import { BEFORE_UPDATE, freeBackupFile, getDefaultBackupDir, PACKAGE_EXTENSION } from './places.ts'
 
 /** Creates a backup before something that cannot be undone. */
 export function createSafetyBackup(reason = 'manual'): BackupCreationResult {
@@ -16,7 +16,7 @@ export function createSafetyBackup(reason = 'manual'): BackupCreationResult {
  * replaces the previous one. Otherwise the copies would fill the disk.
  */
 function backUpBeforeUpdate(): BackupCreationResult {
-  const name = `QORVELIUM_BeforeUpdate_v${recordedVersion(db)}${PACKAGE_EXTENSION}`
+  const name = `${BEFORE_UPDATE}${recordedVersion(db)}${PACKAGE_EXTENSION}`
   return createBackup(join(getDefaultBackupDir(), name))
 }
 

@@ -16,9 +16,7 @@ export interface KeptRecords {
  */
 export function cleanDatabase({ companies, users }: KeptRecords): void {
   console.log('--- Cleaning QORVELIUM Database (Preserving Real Companies & SuperAdmin) ---')
-  initDatabase()
-  assertIdsExist('companies', companies)
-  assertIdsExist('users', users)
+  assertExist({ companies, users })
   const kept = new Set(companies)
   const withBooks = companiesWithBooks()
   const isRemoved = (id: string) => !kept.has(id)
@@ -43,7 +41,35 @@ export function listIds(): string {
   return lines.map(({ line }) => line).join('\n')
 }
 
+/** The ids of all users of the given companies. */
+export function usersOf(companies: readonly string[]): string[] {
+  initDatabase()
+  const { sql, params } = inList('company_id', companies)
+  return db.all<{ id: string }>(`SELECT id FROM users WHERE ${sql}`, ...params).map(({ id }) => id)
+}
+
+/** The names of kept companies that no kept user can administer, so that nobody could add users there any more. */
+export function companiesWithoutAdmin({ companies, users }: KeptRecords): string[] {
+  const company = inList('c.id', companies)
+  const user = inList('u.id', users)
+  return db
+    .all<{ name: string }>(
+      `SELECT COALESCE(c.name, c.id) AS name FROM companies c WHERE ${company.sql} AND NOT EXISTS (
+         SELECT 1 FROM users u JOIN user_roles held ON held.user_id = u.id JOIN roles ON roles.id = held.role_id
+         WHERE u.company_id = c.id AND u.status = 'ACTIVE' AND roles.code = 'COMPANY_ADMIN' AND ${user.sql})`,
+      ...company.params,
+      ...user.params,
+    )
+    .map(({ name }) => name)
+}
+
 /** Guards against a mistyped id, which would delete the very record that was to be kept. */
+export function assertExist({ companies, users }: KeptRecords): void {
+  initDatabase()
+  assertIdsExist('companies', companies)
+  assertIdsExist('users', users)
+}
+
 function assertIdsExist(table: 'companies' | 'users', ids: readonly string[]): void {
   const unknown = ids.filter((id) => !db.get(`SELECT 1 FROM ${table} WHERE id = ?`, id))
   if (unknown.length > 0)

@@ -9,7 +9,7 @@ import { rowsContaining } from '../../tests/otherCompany.ts'
 import { validateBackupFile } from '../backup/validate.ts'
 import { cleanDatabase } from './clean.ts'
 import { deleteCompanies, deletionSteps } from './companyDeletion.ts'
-import { centralDb, db } from './connections.ts'
+import { centralDb, DEFAULT_DB_PATH, db } from './connections.ts'
 import { insertRow } from './rows.ts'
 
 /** Tables that may still contain a deleted company. */
@@ -108,18 +108,6 @@ describe('cleanDatabase', () => {
     )
   })
 
-  it('makes a backup first if it is run as a command', () => {
-    const { stdout } = spawnSync(process.execPath, [
-      'scripts/clean.ts',
-      '--keep-company',
-      COMPANY,
-      '--keep-user',
-      ADMIN,
-    ])
-    const [, file = ''] = /Safety backup \(clean\): (.+)/.exec(String(stdout)) ?? []
-    assert.ok(validateBackupFile(file).valid)
-  })
-
   it('deletes nothing if a given id does not exist, or if none is given, and says which there are', () => {
     const clean = (...options: string[]) =>
       String(spawnSync(process.execPath, ['scripts/clean.ts', ...options]).stderr)
@@ -130,5 +118,29 @@ describe('cleanDatabase', () => {
     assert.match(clean(COMPANY), new RegExp(`^Unexpected argument '${COMPANY}'${ids}`))
     assert.match(clean('--keep-company', COMPANY, '--keep-usr', ADMIN), /^Unknown option '--keep-usr'/)
     assert.equal(db.all('SELECT id FROM companies').length, 1)
+  })
+
+  it('keeps all users of a company unless some are named, and asks before none is an administrator', () => {
+    db.switchPath(DEFAULT_DB_PATH)
+    insertRow('users', { id: 'helper', company_id: COMPANY, status: 'SUSPENDED' })
+    const clean = (input: string, ...options: string[]) => {
+      const args = ['scripts/clean.ts', '--keep-company', COMPANY, ...options]
+      const { stdout } = spawnSync(process.execPath, args, { input })
+      const users = db.all('SELECT id FROM users WHERE company_id = ? ORDER BY id', COMPANY)
+      return { output: String(stdout), users: users.map(({ id }) => id) }
+    }
+    const { output, users } = clean('')
+    assert.deepEqual(users, ['helper', ADMIN])
+    const [, backup = ''] = /Safety backup \(clean\): (.+)/.exec(output) ?? []
+    assert.ok(validateBackupFile(backup).valid)
+    for (const [answer, left] of [
+      ['', ['helper', ADMIN]],
+      ['no\n', ['helper', ADMIN]],
+      ['yes\n', ['helper']],
+    ] as const) {
+      const asked = clean(answer, '--keep-user', 'helper')
+      assert.match(asked.output, /None of the kept users is an active administrator/)
+      assert.deepEqual(asked.users, left)
+    }
   })
 })
