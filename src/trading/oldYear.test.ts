@@ -272,6 +272,11 @@ describe('a mistake leaves no trace once it is undone', () => {
     (productId: string) =>
       move(productId, 'RECEIPT', date, quantity)
 
+  const count =
+    (quantity: number, date = '2025-12-31') =>
+    (productId: string) =>
+      move(productId, 'COUNT', date, quantity)
+
   it('if it was dated into the previous year, whose goods the new one has received without it', () => {
     const day = '2025-12-28'
     const documentOf = (type: string) => (productId: string) => {
@@ -320,10 +325,6 @@ describe('a mistake leaves no trace once it is undone', () => {
     const late = add(5, '2025-12-28')
     const moveToBranch = (quantity: number) => (productId: string) =>
       move(productId, 'TRANSFER', '2025-12-05', quantity)
-    const count =
-      (quantity: number, date = '2025-12-31') =>
-      (productId: string) =>
-        move(productId, 'COUNT', date, quantity)
     type Step = (productId: string) => unknown
     /**
      * 50 pieces were bought. What happens before and after a wrong invoice is written, and how many pieces each year has
@@ -369,6 +370,12 @@ describe('a mistake leaves no trace once it is undone', () => {
         [],
         [receive(50), count(49, '2026-01-03')],
         [49, 50],
+      ],
+      'opened with them, and counted since without': [
+        20,
+        [],
+        [receive(70), count(50, '2026-01-03')],
+        [50, 50],
       ],
       'a late invoice of goods already counted': [20, [], [count(70), receive(70), add(30)], [50, 70]],
       'counted since': [20, [], [receive(70), count(68)], [50, 68]],
@@ -457,7 +464,10 @@ describe('a mistake leaves no trace once it is undone', () => {
           const undo = write(productId)
           activate('2026')
           move(productId, 'RECEIPT', '2026-01-01', received)
-          assert.throws(undo, /ألغه بتاريخ 2025-12-31 إن كانت لا تشمله، أو بتاريخ 2026-03-15 إن كانت تشمله/)
+          assert.throws(
+            undo,
+            /في 2026 هذا المستند؟ ألغه بتاريخ 2025-12-31 إن كانت لا تشمله، أو بتاريخ 2026-03-15 إن كانت تشمله/,
+          )
           assert.throws(() => undo('2025-12-09'), /لا يمكن أن يسبق تاريخ المستند/)
           undo(date)
         }, 50)
@@ -516,6 +526,7 @@ describe('a mistake leaves no trace once it is undone', () => {
       'a later receipt completes the quantity': [50, undoAfter(receive(52), receive(18, '2026-02-01'))],
       'counted while an invoice is still missing': [50, undoAfter(receive(61))],
       'a late invoice of the same quantity': [50, undoAfter(receive(70), add(20))],
+      'a count has found as many pieces': [50, undoAfter(receive(49), count(69, '2026-01-03'))],
       'opening stock, or a delivery in its place': [0, undoAfter(receive(20, '2026-01-08'))],
     }
     for (const [name, [left, history]] of Object.entries(histories))

@@ -6,7 +6,7 @@ import type { Guard } from '../../http/guards.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { type Route, row } from '../../http/routes.ts'
 import { hasOpeningEntry } from '../journal/queries.ts'
-import { type FiscalYear, fiscalYears, getEffectiveFiscalYear, inActiveYear } from './context.ts'
+import { type FiscalYear, fiscalYears, getEffectiveFiscalYear, inActiveYear, yearAfter } from './context.ts'
 import { nearestDayInYears } from './missingYear.ts'
 import { areProductsReceived, isBroughtForward } from './openingFigures.ts'
 import { periodsOfYear } from './periods.ts'
@@ -49,7 +49,7 @@ import { contains, overlap } from './ranges.ts'
 export interface UndoneDocument {
   id: string
   date: string
-  /** What must be open on the day. Vouchers have none: their default day needs an open year, a chosen one an open month. */
+  /** What must be open on the day. Vouchers have none: today only needs an open year, any other day an open month. */
   gate?: GateKind
   /**
    * Set for vouchers and entries. Their amounts count in the balances of the next year until it gets an opening entry,
@@ -73,9 +73,17 @@ export function cancellationDay(ctx: Ctx, undone: UndoneDocument): string {
 
 function findDay(ctx: Ctx, undone: UndoneDocument): string {
   const chosen = undone.replacedOn ? undefined : businessDate(undone.chosenDay)
-  if (!chosen) return defaultDay(ctx, undone)
-  assertCanChoose(ctx, undone, chosen)
-  return chosen
+  if (chosen) {
+    assertCanChoose(ctx, undone, chosen)
+    return chosen
+  }
+  const day = defaultDay(ctx, undone)
+  // A day other than today must be open like a chosen one, because a closed month has been reported with its cash.
+  if (undone.isMoney && day !== ctx.clientLocalDate) {
+    assertCouldPost(ctx, 'ENTRY_REVERSAL', day)
+    assertCanChoose(ctx, undone, day)
+  }
+  return day
 }
 
 /** The day by the table above. */
@@ -183,7 +191,7 @@ function isBroughtForwardOrAsk(ctx: Ctx, own: FiscalYear, undone: UndoneDocument
   const today = nearestDayInYears(ctx.companyId, ctx.clientLocalDate)
   const document = undone.replacedOn ? 'المستند الخاطئ' : 'هذا المستند'
   throw new Refusal(
-    `هل تشمل الأرصدة الافتتاحية للسنة التالية ${document}؟ ألغه بتاريخ ${own.end_date} إن كانت لا تشمله، أو بتاريخ ${today} إن كانت تشمله.`,
+    `هل تشمل الأرصدة الافتتاحية في ${yearAfter(own)?.name} ${document}؟ ألغه بتاريخ ${own.end_date} إن كانت لا تشمله، أو بتاريخ ${today} إن كانت تشمله.`,
     { code: 'CANCELLATION_DAY' },
   )
 }
@@ -195,9 +203,9 @@ function answerOf(own: FiscalYear, { chosenDay }: UndoneDocument): boolean | und
 }
 
 /** The next year has opened without the document's goods, and the last day of the document's own year is closed. */
-const closedRefusal = (ctx: Ctx, { end_date }: FiscalYear): Refusal =>
+const closedRefusal = (ctx: Ctx, own: FiscalYear): Refusal =>
   new Refusal(
-    `لا يشمل مخزون السنة التالية هذا المستند، وفترته المحاسبية مغلقة. ألغه بتاريخ ${end_date} بعد إعادة فتحها، أو بتاريخ ${nearestDayInYears(ctx.companyId, ctx.clientLocalDate)} إن كان يشمله.`,
+    `لا يشمل مخزون ${yearAfter(own)?.name} هذا المستند، وفترته المحاسبية مغلقة. ألغه بتاريخ ${own.end_date} بعد إعادة فتحها، أو بتاريخ ${nearestDayInYears(ctx.companyId, ctx.clientLocalDate)} إن كان يشمله.`,
     { code: 'CANCELLATION_DAY' },
   )
 

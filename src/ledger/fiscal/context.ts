@@ -63,6 +63,11 @@ export const yearBefore = (
   years = fiscalYears(company_id),
 ): FiscalYear | undefined => years.find(({ end_date }) => end_date < start_date)
 
+export const yearAfter = (
+  { company_id, end_date }: FiscalYear,
+  years = fiscalYears(company_id),
+): FiscalYear | undefined => years.findLast(({ start_date }) => start_date > end_date)
+
 /** Set while a service of `inActiveYear` runs, also in its asynchronous parts. Other requests don't see it. */
 const ignoredView = new AsyncLocalStorage<true>()
 

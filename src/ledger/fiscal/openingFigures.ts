@@ -3,7 +3,7 @@ import { addDays } from '../../../core/dates.ts'
 import { round } from '../../../core/numbers.ts'
 import { db } from '../../db/connections.ts'
 import { IS_COUNT, MAY_CHANGE_COST, ORDER_IN_DAY, WAS_COUNTED } from '../../db/stockDays.ts'
-import { type FiscalYear, fiscalYears } from './context.ts'
+import { type FiscalYear, yearAfter } from './context.ts'
 
 /*
  * Has the next fiscal year opened with a document of an earlier one? Such a document was "brought forward".
@@ -30,8 +30,11 @@ import { type FiscalYear, fiscalYears } from './context.ts'
  * | 70       | a December purchase of 20 | only the user can know: 70 fits the books with the mistake,                 |
  * |          |                           | and the shelves without it                                                  |
  *
- * Differences that a count of the new year has found are added to what was received. If the quantities of a product don't
- * tell, the other products of the document decide.
+ * Later counts of the new year matter too. If 70 were received and 50 counted, the count has already taken the mistake out.
+ * If 50 were received and 70 counted, only the user can know whether the count has found the goods of the document. But a
+ * few pieces can always be lost or found, even as many as a small document has.
+ *
+ * If the quantities of a product don't tell, the other products of the document decide.
  *
  * Money is simpler: an opening entry contains what was posted before it. (Until there is one, `cancellationDay.ts` does not
  * ask about money.) If the next year has received none of a document's products, only such an entry can have brought it
@@ -132,7 +135,7 @@ const isPlausible = (share: number): boolean => share > -0.5 && share < 1.5 && s
 
 const isMostlyReceived = (share: number): boolean => share > 0.5
 
-/** For each receipt, the share that has been received by then. It is 0.5 if books and shelves contradict each other. */
+/** For each receipt, the share that has been received by then. It is 0.5 if the figures contradict each other. */
 function sharesReceived({ changes, leftAtOpening, leftNow, receipts, counted }: Goods): number[] {
   const change = sum(changes, 'quantity', 4)
   const shareOf = (total: number, left: readonly Quantity[]) =>
@@ -141,15 +144,24 @@ function sharesReceived({ changes, leftAtOpening, leftNow, receipts, counted }: 
   let received = 0
   return receipts.map(({ quantity }) => {
     received += quantity
-    const total = received + found
-    const [byBooks, byShelves] = [shareOf(total, leftAtOpening), shareOf(total, leftNow)]
-    // The year has opened exactly without the goods. Pieces that counts have lost or found since are others, however many.
-    const hasOpenedWithout = shareOf(received, leftNow) === 0 && shareOf(received, leftAtOpening) !== 1
-    if (found !== 0 && hasOpenedWithout) return 0
+    const [byBooks, byShelves] = [shareOf(received, leftAtOpening), shareOf(received, leftNow)]
+    const isContradiction = isExact(byBooks) && isExact(byShelves) && byShelves !== byBooks
     // Quantities copied from the books fit exactly. All others were counted on the shelves.
-    if (isExact(byBooks)) return isExact(byShelves) && byShelves !== byBooks ? 0.5 : byBooks
-    return byShelves
+    const opened = isContradiction ? 0.5 : isExact(byBooks) ? byBooks : byShelves
+    if (found === 0) return opened
+    const isFew = Math.abs(found) < received / 10
+    return shareAfterCount(opened, shareOf(received + found, leftNow), isFew)
   })
+}
+
+/**
+ * The share after counts that have found a difference. `isFew` tells whether so many pieces can be lost or found at any
+ * time.
+ */
+function shareAfterCount(opened: number, counted: number, isFew: boolean): number {
+  if (isMostlyReceived(opened)) return counted
+  if (isNear(counted) && isMostlyReceived(counted)) return isFew ? opened : 0.5
+  return isNear(opened) ? opened : counted
 }
 
 /**
@@ -201,8 +213,9 @@ function shareOpenedWith(
 }
 
 /** The products of a document that the next year has already received, with what the document has changed. */
-function openedGoods({ company_id, id, end_date }: FiscalYear, documentId: string): OpenedGoods[] {
-  const next = fiscalYears(company_id).findLast(({ start_date }) => start_date > end_date)
+function openedGoods(year: FiscalYear, documentId: string): OpenedGoods[] {
+  const { company_id, id } = year
+  const next = yearAfter(year)
   if (!next) return []
   const changes = db.all<Change>(CHANGES_BY_DOCUMENT, company_id, id, documentId)
   return [...Map.groupBy(changes, ({ productId }) => productId)]

@@ -6,6 +6,7 @@ import {
   getActiveFiscalYearRecord,
   getEffectiveFiscalYear,
   isOpen,
+  yearAfter,
 } from './context.ts'
 import { contains } from './ranges.ts'
 
@@ -40,7 +41,7 @@ setHintFinder((ctx) => {
 
 /** Warns that the next year's opening entry does not follow changes in this one: it was entered by hand. */
 function openingWarning(year: FiscalYear, years: readonly FiscalYear[]): string | undefined {
-  const next = years.findLast(({ start_date }) => start_date > year.end_date)
+  const next = yearAfter(year, years)
   return next && hasOpeningEntry(year.company_id, next)
     ? `القيد الافتتاحي في ${next.name} لا يتبع ما يتغير في ${year.name} تلقائياً: صحّح أرصدته إن تأثرت.`
     : undefined

@@ -74,7 +74,8 @@ const GATES = {
   // For a day that the user has chosen. A closed month has been reported with its cash.
   VOUCHER_CANCELLATION: {
     requires: 'KNOWN_PERIOD',
-    refusal: 'لا يمكن الإلغاء في يوم فترته المحاسبية مغلقة. يرجى اختيار يوم في فترة مفتوحة.',
+    refusal:
+      'لا يمكن الإلغاء في يوم فترته المحاسبية مغلقة. يرجى اختيار يوم في فترة مفتوحة، أو إعادة فتح الفترة.',
   },
 
   // Payroll and advance entries also pass ENTRY, which requires an open period.

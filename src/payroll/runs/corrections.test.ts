@@ -192,6 +192,22 @@ describe('salaries of December', () => {
     ])
   })
 
+  it('stay in the old year if a repeated run pays most employees for the first time', () => {
+    for (const id of ['hala', 'sami']) hire(id, 5000)
+    hire('omar', 4000, 'sales')
+    setActiveFiscalYear(ctx, lastYear ?? '')
+    const run = post(12, { ...december, department_id: 'sales' })
+    setActiveFiscalYear(ctx, thisYear ?? '')
+    reverse(run)
+    setActiveFiscalYear(ctx, lastYear ?? '')
+    post(12, december)
+    // Omar's pay was posted twice in the old year, and reversed in the new one.
+    assert.deepEqual(salaryExpenseByYear(), [
+      { year: '2025', amount: 24000 },
+      { year: '2026', amount: -4000 },
+    ])
+  })
+
   // December is dated on the very day of its reversal.
   for (const payroll_month of [10, 12])
     it(`can be posted in the new year if the old one was closed after the reversal (month ${payroll_month})`, () => {
@@ -257,11 +273,25 @@ describe('salaries that are reversed and posted again in a later month', () => {
     assertAllAgree('doing January again')
   })
 
+  const reverseOn = (day: string, { id }: PayrollRunDetail) =>
+    reversePayrollRun(Object.assign(ctxOf(), { clientLocalDate: day }), id, { reason: 'خطأ' })
+
+  /** Checks for each history, which starts without runs, in which months its expense is in the end. */
+  function assertExpenses(histories: Record<string, [history: () => void, expected: object]>): void {
+    for (const [description, [history, expected]] of Object.entries(histories)) {
+      for (const table of ['payroll_runs', 'account_days', 'journal_lines', 'journal_entries'])
+        db.run(`DELETE FROM ${table}`)
+      db.run('UPDATE accounts SET balance = 0')
+      history()
+      const expense = Object.entries(expenseByMonth()).filter(([, amount]) => amount !== 0)
+      assert.deepEqual(Object.fromEntries(expense), expected, description)
+      assertAllAgree(description)
+    }
+  }
+
   it('stay in their month if the run of an earlier month had named it by mistake', () => {
     const wrong = () => post(5, { payment_date: '2026-03-31' })
-    const reverseOn = (day: string, { id }: PayrollRunDetail) =>
-      reversePayrollRun(Object.assign(ctxOf(), { clientLocalDate: day }), id, { reason: 'خطأ' })
-    const histories: Record<string, () => void> = {
+    const mistakes: Record<string, () => void> = {
       'reversed in March': () => reverseOn('2026-03-31', wrong()),
       'reversed in April': () => reverseOn('2026-04-03', wrong()),
       'reversed in May': () => reverseOn('2026-05-04', wrong()),
@@ -271,16 +301,46 @@ describe('salaries that are reversed and posted again in a later month', () => {
         reverseOn('2026-06-02', post(5))
       },
     }
-    for (const [description, work] of Object.entries(histories)) {
-      for (const table of ['payroll_runs', 'account_days', 'journal_lines', 'journal_entries'])
-        db.run(`DELETE FROM ${table}`)
-      db.run('UPDATE accounts SET balance = 0')
-      work()
-      for (const month of [3, 5]) post(month)
-      const expense = Object.entries(expenseByMonth()).filter(([, amount]) => amount !== 0)
-      assert.deepEqual(Object.fromEntries(expense), { '03': 6000, '05': 6000 }, description)
-      assertAllAgree(description)
+    for (const [description, make] of Object.entries(mistakes)) {
+      const history = () => {
+        make()
+        for (const month of [3, 5]) post(month)
+      }
+      assertExpenses({ [description]: [history, { '03': 6000, '05': 6000 }] })
     }
+  })
+
+  it('stay in the month in which they were paid ahead, beside those of that month', () => {
+    const april = () => post(4)
+    const may = () => post(5, { payment_date: '2026-04-25' })
+    assertExpenses({
+      'May repeated twice': [
+        () => {
+          reverseOn('2026-06-02', may())
+          reverseOn('2026-07-02', may())
+          may()
+        },
+        { '04': 6000 },
+      ],
+      'April posted late': [
+        () => {
+          reverseOn('2026-06-02', may())
+          april()
+          may()
+        },
+        { '04': 12000 },
+      ],
+      'both repeated': [
+        () => {
+          const first = april()
+          reverseOn('2026-05-02', may())
+          reverseOn('2026-06-02', first)
+          april()
+          may()
+        },
+        { '04': 12000 },
+      ],
+    })
   })
 
   it('can be posted on a later day if the month of the reversal is closed', () => {

@@ -5,15 +5,14 @@ import { Refusal } from '../../http/refusal.ts'
 import { getEffectiveFiscalYear } from '../../ledger/fiscal/context.ts'
 import { periodsOfYear } from '../../ledger/fiscal/periods.ts'
 import { assertOpenFor, type GateKind } from '../../ledger/fiscal/postingGate.ts'
-import type { PayrollRun } from './runs.ts'
+import { type PayrollRun, recordsOf } from './runs.ts'
 
 /** A payroll run. The id is missing while the run is being created. */
 type PostedRun = Pick<PayrollRun, 'company_id' | 'payroll_month' | 'payroll_year'> & { id?: string }
 
-/** Condition for runs that have paid at least one employee of this run. */
-const hasSameEmployee = (runId: string): SqlClause => ({
-  sql: `EXISTS (SELECT 1 FROM payroll_records before JOIN payroll_records again USING (employee_id)
-    WHERE before.payroll_run_id = run.id AND again.payroll_run_id = ?)`,
+/** Condition for payroll records of an employee whom this run pays too. */
+const paysSameEmployee = (runId: string): SqlClause => ({
+  sql: 'employee_id IN (SELECT employee_id FROM payroll_records WHERE payroll_run_id = ?)',
   params: [runId],
 })
 
@@ -35,31 +34,60 @@ interface PostingDay {
  * month, and the new run is posted on the day of the reversal and offsets it. A user can choose a later day,
  * because the month of the reversal may be closed by now.
  */
-export function postingDay(
-  { id, company_id, payroll_month, payroll_year }: PostedRun,
-  usual: string,
-  chosen?: string,
-): PostingDay {
-  const { sql, params } = id ? hasSameEmployee(id) : { sql: 'TRUE', params: [] }
+export function postingDay(run: PostedRun, usual: string, chosen?: string): PostingDay {
   const planned = chosen ?? usual
-  const reversal = db.get<{ day: string | null }>(
-    `SELECT MAX(counter.date) AS day FROM payroll_runs run
+  const postings = postingsOfMonth(run, planned, usual)
+  const isRepeated = postings.some(({ isReversal }) => isReversal)
+  const open = [...Map.groupBy(postings, ({ employee }) => employee).values()].flatMap(openReversals)
+  const employees = run.id ? recordsOf(run.id).length : 1
+  const day = open.toSorted().at(-1)
+  // A run that pays most of its employees for the first time stays in its own month.
+  if (!day || 2 * open.length <= employees) return { day: planned, isRepeated }
+  return { day: chosen && chosen > day ? chosen : day, isRepeated }
+}
+
+/** The posting or reversal of an employee's pay. */
+interface Posting {
+  employee: string
+  day: string
+  isReversal: 0 | 1
+}
+
+/** What was posted and reversed for the month of a run and its employees, in the order of writing. */
+function postingsOfMonth(
+  { id, company_id, payroll_month, payroll_year }: PostedRun,
+  planned: string,
+  usual: string,
+): Posting[] {
+  const { sql, params } = id ? paysSameEmployee(id) : { sql: 'TRUE', params: [] }
+  return db.all<Posting>(
+    `SELECT employee_id AS employee, entry.date AS day, entry.reference_type = 'PAYROLL_REVERSAL' AS isReversal
+     FROM payroll_runs run JOIN payroll_records record ON record.payroll_run_id = run.id
      JOIN journal_entries accrual ON accrual.id = run.journal_entry_id
-     JOIN journal_entries counter ON counter.company_id = run.company_id
-       AND counter.reference_type = 'PAYROLL_REVERSAL' AND counter.reference_id = run.id
-     WHERE run.company_id = ? AND run.status = 'REVERSED'
-       AND ${expenseMonth('accrual.date', 'IFNULL(payment_date, accrual.date)', 'payroll_year', 'payroll_month')}
-         = ${expenseMonth('?', '?', '?', '?')} AND ${sql}`,
+     JOIN journal_entries entry ON entry.company_id = run.company_id AND entry.reference_id = run.id
+       AND entry.reference_type IN ('PAYROLL_RUN', 'PAYROLL_REVERSAL')
+     WHERE run.company_id = ? AND ${sql}
+       AND ${expenseMonth('accrual.date', 'IFNULL(run.payment_date, accrual.date)', 'payroll_year', 'payroll_month')}
+         = ${expenseMonth('?', '?', '?', '?')}
+     ORDER BY entry.rowid`,
     company_id,
+    ...params,
     planned,
     usual,
     payroll_year,
     payroll_month,
-    ...params,
   )
-  const day = reversal?.day
-  if (!day) return { day: planned, isRepeated: false }
-  return { day: chosen && chosen > day ? chosen : day, isRepeated: true }
+}
+
+/** The days on which an employee's pay was reversed, without those that a repeated run has offset since. */
+function openReversals(postings: readonly Posting[]): string[] {
+  const open: string[] = []
+  for (const { day, isReversal } of postings) {
+    const offset = open.findLastIndex((reversed) => reversed <= day)
+    if (isReversal) open.push(day)
+    else if (offset >= 0) open.splice(offset, 1)
+  }
+  return open
 }
 
 interface DayToCheck extends PostingDay {

@@ -7,6 +7,7 @@ import { db } from '../../db/connections.ts'
 import { insertRow } from '../../db/rows.ts'
 import { getAccountByCode } from '../../ledger/chart/accounts.ts'
 import { seedDefaultAccounts } from '../../ledger/chart/template.ts'
+import type { ProposedDay } from '../../ledger/fiscal/cancellationDay.ts'
 import { generateFiscalYearPeriods } from '../../ledger/fiscal/generation.ts'
 import { accountMovements } from '../../ledger/journal/days.ts'
 import { createJournalEntry } from '../../ledger/journal/entries.ts'
@@ -110,12 +111,12 @@ describe('cancelled on its own day, nothing is left on any day of', () => {
 })
 
 it('a later year does not take back a voucher that its opening balances leave out', async () => {
-  addYear(2025)
+  generateFiscalYearPeriods(ctxOf(), addYear(2025))
   const receive = async () => {
     const receipt = { type: 'CUSTOMER_RECEIPT', party_id: 'party', amount: 60, date: '2025-12-20' }
     return (await server.api<{ id: string }>('POST', 'tenant/payments', receipt)).data.id
   }
-  const cancel = async (id: string, date: string) =>
+  const cancel = async (id: string, date?: string) =>
     (await server.api('POST', `tenant/payments/${id}/void`, { reason: 'شيك مرتجع', date })).message
   const done = 'تم إلغاء سند الدفع بنجاح.'
   assert.match(await cancel(await receive(), DAY), RegExp(done), 'There are no opening balances yet.')
@@ -131,5 +132,16 @@ it('a later year does not take back a voucher that its opening balances leave ou
   assert.match(await cancel(late, DAY), /لا يتجاوز 2025-12-31/)
   assert.match(await cancel(late, '2025-12-31'), RegExp(done))
   assert.match(await cancel(known, DAY), RegExp(done))
+
+  const lateInClosedMonth = await receive()
+  const setDecember = (status: string) =>
+    db.run("UPDATE accounting_periods SET status = ? WHERE end_date = '2025-12-31'", status)
+  setDecember('CLOSED')
+  const path = `tenant/payments/${lateInClosedMonth}/cancellation-day`
+  const { reason } = (await server.api<ProposedDay>('GET', path)).data
+  assert.match(reason ?? '', /فترته المحاسبية مغلقة/)
+  assert.equal(await cancel(lateInClosedMonth), reason, 'without a chosen day')
+  setDecember('OPEN')
+  assert.match(await cancel(lateInClosedMonth), RegExp(done))
   assertBooksAgree()
 })
