@@ -295,7 +295,7 @@ export class DesktopHost {
         if (this.mainWindow) useTestToken(this.mainWindow).catch(logWarning('The test token is not used'))
       },
       loadFailed: (failure) => this.#loadFailed(failure),
-      logged: (level, text, place) => console.log(`[RENDERER ${level}] ${text} (${place})`),
+      logged: (level, text, source) => console.log(`[RENDERER ${level}] ${text} (${source})`),
       changed: () => this.mainWindow && this.#windowState.saveWindowState(this.mainWindow),
       closed: () => {
         this.#isInTray = this.#hasTray

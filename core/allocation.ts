@@ -15,23 +15,23 @@ interface Part {
 export function allocate(
   total: number,
   weights: readonly number[],
-  places: number,
+  decimals: number,
   receiver: 'largest' | 'withinWeights' = 'largest',
 ): number[] {
   const totalWeight = total === 0 ? 0 : sum(weights, undefined, 4)
   if (totalWeight <= 0) return weights.map(() => 0)
   const parts = weights.map((weight) => ({
     weight,
-    share: round(total * safeDivide(weight, totalWeight), places),
+    share: round(total * safeDivide(weight, totalWeight), decimals),
     limit: receiver === 'largest' ? total : weight,
   }))
-  distributeResidual(parts, round(total - sum(parts, 'share', places), places), places)
+  distributeResidual(parts, round(total - sum(parts, 'share', decimals), decimals), decimals)
   return parts.map(({ share }) => share)
 }
 
-function distributeResidual(parts: readonly Part[], residual: number, places: number): void {
+function distributeResidual(parts: readonly Part[], residual: number, decimals: number): void {
   const absorbable = ({ share, limit }: Part, amount: number) =>
-    Math.max(-share, Math.min(amount, round(limit - share, places)))
+    Math.max(-share, Math.min(amount, round(limit - share, decimals)))
   const candidates = parts.filter((part) => absorbable(part, residual) === residual)
   // With many small parts, the difference can be more than any single part can take. Then it is spread over
   // several.
@@ -40,7 +40,7 @@ function distributeResidual(parts: readonly Part[], residual: number, places: nu
   let left = residual
   for (const part of receivers) {
     const absorbed = absorbable(part, left)
-    part.share = round(part.share + absorbed, places)
-    left = round(left - absorbed, places)
+    part.share = round(part.share + absorbed, decimals)
+    left = round(left - absorbed, decimals)
   }
 }

@@ -160,26 +160,26 @@ export function keptDiscount(
  * How far amounts with so many decimals may differ. Round a difference before comparing it with one of these:
  * 100.01 - 100 is slightly more than 0.01.
  */
-export function tolerances(places: number) {
-  const tenth = 1 / 10 ** (places + 1)
-  const half = 5 / 10 ** (places + 1)
+export function tolerances(decimals: number) {
+  const tenth = 1 / 10 ** (decimals + 1)
+  const half = 5 / 10 ** (decimals + 1)
   return {
     /** An invoice counts as paid with up to this much remaining, and may be overpaid by as much. */
-    zero: places > 2 ? half : 0.01,
+    zero: decimals > 2 ? half : 0.01,
     /** Amounts that differ by less are shown as equal. */
-    same: places > 2 ? half : 0.005,
+    same: decimals > 2 ? half : 0.005,
     /**
      * For a payment that exceeds the open amount by more than this, the form explains where the excess goes.
      */
-    excess: places > 2 ? half : 0.009,
+    excess: decimals > 2 ? half : 0.009,
     /** Only larger amounts are settled. */
-    tiny: places > 2 ? tenth : 0.001,
+    tiny: decimals > 2 ? tenth : 0.001,
     /** A party's balance changes only by larger amounts. */
-    partyDelta: places > 2 ? tenth : 0.002,
+    partyDelta: decimals > 2 ? tenth : 0.002,
     /** The two sides of a journal entry may differ by this much. */
     balance: tenth,
     /** Up to this difference, one line of the entry absorbs it. */
-    rounding: 2 / 10 ** places,
+    rounding: 2 / 10 ** decimals,
   }
 }
 

@@ -121,7 +121,7 @@ test('reads the number at the beginning of a text', () => {
 })
 
 test('shows amounts with grouped digits and fixed decimals', () => {
-  for (const [value, places, shown] of [
+  for (const [value, decimals, shown] of [
     [1234567.5, 2, '1,234,567.50'],
     [0.125, 2, '0.13'],
     [-0.125, 2, '-0.13'],
@@ -131,5 +131,5 @@ test('shows amounts with grouped digits and fixed decimals', () => {
     ['1234', 3, '1,234.000'],
     ['x', 2, '0.00'],
   ] as const)
-    assert.equal(groupDigits(value, places), shown)
+    assert.equal(groupDigits(value, decimals), shown)
 })

@@ -128,15 +128,15 @@ export function decimalPlaces(value: unknown): number {
 }
 
 /** An amount for display, such as 1,234.50. */
-export function groupDigits(value: unknown, places: number): string {
-  let format = amountFormats.get(places)
+export function groupDigits(value: unknown, decimals: number): string {
+  let format = amountFormats.get(decimals)
   if (!format) {
     format = new Intl.NumberFormat('en-US', {
-      minimumFractionDigits: places,
-      maximumFractionDigits: places,
+      minimumFractionDigits: decimals,
+      maximumFractionDigits: decimals,
       signDisplay: 'negative',
     })
-    amountFormats.set(places, format)
+    amountFormats.set(decimals, format)
   }
   return format.format(numberOrZero(value))
 }

@@ -45,8 +45,8 @@ const income = (
 })
 
 /** Declares the lines of one group of the balance sheet. Some lines have a shorter name in the workbook. */
-const block = <const Place extends Group, const Line extends string>(
-  group: Place,
+const block = <const Path extends Group, const Line extends string>(
+  group: Path,
   lines: readonly (readonly [
     key: string,
     line: Line,
@@ -55,7 +55,7 @@ const block = <const Place extends Group, const Line extends string>(
     screen: string,
     short?: string,
   ])[],
-): (Section & { group: Place; line: Line })[] =>
+): (Section & { group: Path; line: Line })[] =>
   lines.map(([key, line, ar, en, screen, short = screen]) => ({
     key,
     statement: 'BALANCE_SHEET',
@@ -104,9 +104,9 @@ export const SECTIONS = [
 ] as const
 
 /** The names of the lines in a group of the balance sheet. */
-export type LineIn<Place extends readonly string[]> = Extract<
+export type LineIn<Path extends readonly string[]> = Extract<
   (typeof SECTIONS)[number],
-  { group: Readonly<Place> }
+  { group: Readonly<Path> }
 >['line']
 
 /** The section of accounts that could not be classified. They appear on no line. */

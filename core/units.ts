@@ -103,10 +103,10 @@ export function resolveLineUnit(line: MeasuredLine, product?: PackedProduct | nu
 export function baseQuantityOf(
   line: MeasuredLine,
   product: PackedProduct | null | undefined,
-  places: number,
+  decimals: number,
 ): number {
   const stated = numberOrZero(line.base_quantity)
-  return stated > 0 ? stated : round(line.quantity * factorOf(line, product), places)
+  return stated > 0 ? stated : round(line.quantity * factorOf(line, product), decimals)
 }
 
 /**

@@ -130,7 +130,7 @@ const ROUTES: Record<string, 'primary' | 'all' | { keys?: string; of?: RecordKin
 
 const routes = backOfficeSections
   .filter(({ guards }) => guards)
-  .flatMap(({ rows }) => rows)
+  .flatMap(({ routes }) => routes)
   .flatMap(({ methods, paths }) => methods.flatMap((method) => paths.map((path) => `${method} ${path}`)))
 
 /** Calls a route with the records of one of the two companies. */

@@ -17,7 +17,7 @@ seedDefaultAccounts(COMPANY)
 restoreDatabaseBeforeEach()
 
 const REPORTS = api
-  .flatMap(({ prefix, rows }) => (prefix === '/api/tenant/' ? rows : []))
+  .flatMap(({ prefix, routes }) => (prefix === '/api/tenant/' ? routes : []))
   .filter(({ methods }) => methods.includes('GET'))
   .flatMap(({ paths: [path = ''], run }) =>
     /^(accounts|dashboard|inventory|payroll|reports|trial-balance)\b[^:]*$/.test(path) ? [{ path, run }] : [],

@@ -5,7 +5,7 @@ export type Route = [method: string, path: string]
 /** All routes of the tenant API. Tests that loop over them cover new routes too. */
 export const companyRoutes = sections
   .filter(({ prefix }) => prefix === '/api/tenant/')
-  .flatMap(({ rows }) => rows)
+  .flatMap(({ routes }) => routes)
   .flatMap(({ methods, paths }) => methods.flatMap((method) => paths.map((path): Route => [method, path])))
 
 export const routeName = (route: Route): string => route.join(' ')

@@ -44,8 +44,8 @@ async function longestWait(): Promise<number> {
 }
 
 describe('very large requests', () => {
-  for (const { prefix, rows } of api)
-    for (const { methods, paths } of rows)
+  for (const { prefix, routes } of api)
+    for (const { methods, paths } of routes)
       for (const method of methods.filter((one) => one !== 'GET'))
         it(`do not block other requests at ${method} ${prefix}${paths[0]}`, async () => {
           fillTables()

@@ -112,8 +112,8 @@ async function sendMalformed(caller: SignedIn, method: string, prefix: string, p
 }
 
 export function testMalformedRequests(sections: typeof api): void {
-  for (const { prefix, rows } of sections) {
-    for (const { methods, paths } of rows) {
+  for (const { prefix, routes } of sections) {
+    for (const { methods, paths } of routes) {
       for (const { userId, seesAll } of callersOf(prefix)) {
         it(`are refused by ${methods.join(', ')} ${prefix}${paths.join(', ')} to ${userId}`, async () => {
           const caller = { token: signIn(userId), seesAll }

@@ -194,8 +194,8 @@ const DATED_ROUTES = `
 
 it('every route refuses a document whose date is in no fiscal year', () => {
   const found = new Set<string>()
-  for (const { prefix, rows } of api)
-    for (const { methods, paths, run } of prefix === '/api/tenant/' ? rows : []) {
+  for (const { prefix, routes } of api)
+    for (const { methods, paths, run } of prefix === '/api/tenant/' ? routes : []) {
       const name = `${methods[0]} ${paths[0]}`
       // A reset works on the whole database file, and `eta` routes call the tax authority.
       if (methods.includes('GET') || /^\w+ (reset|eta)/.test(name)) continue

@@ -117,8 +117,8 @@ const withHalfQuantities = (record: unknown): unknown =>
  * The body that a page would send to correct a document, made from the record at the same path or its parent.
  */
 async function correctionOf(path: string): Promise<object> {
-  for (const place of [path, path.slice(0, path.lastIndexOf('/'))]) {
-    const { success, data } = await api<Record<string, unknown>>('GET', `tenant/${place}`)
+  for (const address of [path, path.slice(0, path.lastIndexOf('/'))]) {
+    const { success, data } = await api<Record<string, unknown>>('GET', `tenant/${address}`)
     if (!success || !data) continue
     const record = withHalfQuantities(data) as Record<string, unknown>
     const lines = Array.isArray(record) ? record : (record.lines ?? record.items)

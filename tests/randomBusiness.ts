@@ -116,8 +116,8 @@ function writeDocument(docType: string): void {
       unitCost: docType === 'RECEIPT' ? randomPrice() : undefined,
     },
   ]
-  const places = { sourceWarehouseId: source, destinationWarehouseId: destination }
-  postDocument(ctx, createDocument(ctx, { docType, documentDate: randomDate(), ...places, items }).id)
+  const warehouses = { sourceWarehouseId: source, destinationWarehouseId: destination }
+  postDocument(ctx, createDocument(ctx, { docType, documentDate: randomDate(), ...warehouses, items }).id)
 }
 
 /** The id of a random row that meets a condition. */
@@ -189,7 +189,7 @@ export const ACTIONS: Readonly<Record<string, () => unknown>> = {
 }
 
 /** The value of the goods in each warehouse in a year, and the balance of its account. */
-function stockValues(id: string): { year: string; place: string; shelf: number; account: number }[] {
+function stockValues(id: string): { year: string; warehouse: string; shelf: number; account: number }[] {
   const ofYear = fiscalYears(COMPANY).find((one) => one.id === id)
   const products = db.all<{ id: string; cost_price: number }>('SELECT id, cost_price FROM products')
   const costs = new Map(withCostsOfYear(ofYear, products).map((row) => [row.id, row.cost_price]))
@@ -202,7 +202,7 @@ function stockValues(id: string): { year: string; place: string; shelf: number; 
         (total, { product_id, quantity }) => total + quantity * (costs.get(product_id) ?? 0),
         0,
       )
-      return { year: id, place: warehouse.id, shelf: round(shelf), account: round(debit - credit) }
+      return { year: id, warehouse: warehouse.id, shelf: round(shelf), account: round(debit - credit) }
     })
 }
 
@@ -244,7 +244,7 @@ export async function performRandomActions(steps: number): Promise<ReadonlyMap<s
     done.set(name, (done.get(name) ?? 0) + 1)
     const after = `${name} in step ${step}`
     const values = YEARS.flatMap(stockValues)
-    const apart = gapsIn(values).map((gap, place) => Math.abs(gap - (before[place] as number)))
+    const apart = gapsIn(values).map((gap, i) => Math.abs(gap - (before[i] as number)))
     assert.ok(Math.max(...apart) <= 0.1, `After ${after}: ${JSON.stringify(values)}`)
     assertBooksAgree(after)
     assertStockAgrees(after)

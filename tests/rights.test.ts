@@ -59,7 +59,7 @@ const ROUTES_BY_PERMISSION = {
 }
 
 it('every route that writes notifies open pages, unless it concerns only its user', () => {
-  const tenant = sections.filter(({ prefix }) => prefix === '/api/tenant/').flatMap(({ rows }) => rows)
+  const tenant = sections.filter(({ prefix }) => prefix === '/api/tenant/').flatMap(({ routes }) => routes)
   const silent = tenant
     .filter(({ methods, guards }) => !methods.includes('GET') && !moduleOf(guards))
     .flatMap(({ methods, paths }) => methods.flatMap((method) => paths.map((path) => `${method} ${path}`)))
@@ -155,8 +155,8 @@ it('a user who may write but not view cannot find out values by guessing them in
     if (method === 'GET') continue
     fillTables()
     const own = pathWithOwnRecord(path)
-    const places = [own, own.slice(0, own.lastIndexOf('/'))].filter(Boolean)
-    const seen = await Promise.all(places.map((place) => api('GET', `tenant/${place}`, undefined, id)))
+    const addresses = [own, own.slice(0, own.lastIndexOf('/'))].filter(Boolean)
+    const seen = await Promise.all(addresses.map((address) => api('GET', `tenant/${address}`, undefined, id)))
     if (seen.some(({ success }) => success)) continue
     const { status, code } = await api(method, `tenant/${own}`, { asRead: { id: 'x', 0: 'x' } }, id)
     if (code === 'RECORD_CHANGED') revealing.push(routeName(route))

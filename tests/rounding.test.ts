@@ -70,15 +70,15 @@ const shared = sources('core/**/*.ts').flatMap(exportsOf)
 const DECIMALS_POSITIONS = new Map(
   shared
     .map(({ name, takes }) => [name, takes.findIndex((part) => part.startsWith('decimals = 2'))] as const)
-    .filter(([name, place]) => place >= 0 && !name.startsWith('is')),
+    .filter(([name, position]) => position >= 0 && !name.startsWith('is')),
 )
 
 /**
  * Whether a call omits the decimals. A bare 2 is wrong too: the decimals of percentages are a named constant.
  */
 const omitsDecimals = ({ name, parts }: Call): boolean => {
-  const place = DECIMALS_POSITIONS.get(name)
-  return place !== undefined && /^(2|undefined)?$/.test(parts[place] ?? '')
+  const position = DECIMALS_POSITIONS.get(name)
+  return position !== undefined && /^(2|undefined)?$/.test(parts[position] ?? '')
 }
 
 /** The functions that round to two decimals because they have no parameter for them. */
@@ -91,8 +91,8 @@ const ALWAYS_TWO_DECIMALS = new Set(
 /** The functions that format an amount, and the position of their parameter for decimals. */
 const FORMATTING_POSITIONS = new Map(
   [...shared, ...sources('web/{engines,frame}/**/*.ts').flatMap(exportsOf)]
-    .map(({ name, takes }) => [name, takes.findIndex((part) => /^(decimals|places)\b/.test(part))] as const)
-    .filter(([name, place]) => place >= 0 && !DECIMALS_POSITIONS.has(name)),
+    .map(({ name, takes }) => [name, takes.findIndex((part) => /^decimals\b/.test(part))] as const)
+    .filter(([name, position]) => position >= 0 && !DECIMALS_POSITIONS.has(name)),
 )
 
 /** Whether a call shows a fixed number of decimals. */
@@ -101,7 +101,7 @@ const hasFixedDecimals = ({ name, parts }: Call): boolean =>
 const FIXED_DECIMALS = /\.toFixed\(\d*\)|FractionDigits: \d/g
 
 /** Other forms of the same mistake: optional parameters, SQL, and rounding by hand. */
-const OTHER_MISTAKES = /\b(?:decimals|places)(?:\?: number| = 2)\b|\bROUND\([^`]*?, 2\)|\* 100\) \/ 100\b/g
+const OTHER_MISTAKES = /\bdecimals(?:\?: number| = 2)\b|\bROUND\([^`]*?, 2\)|\* 100\) \/ 100\b/g
 
 function faultsOf(file: string): string[] {
   const code = codeOf(file)

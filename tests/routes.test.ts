@@ -14,13 +14,13 @@ function examplesOf(path: string): string[] {
   return [path.replace(/:\w+/g, 'x7').replace('/?', '')]
 }
 
-describe('each row', () => {
-  for (const { prefix, rows } of api) {
-    for (const row of rows) {
-      const paths = row.paths.flatMap(examplesOf)
-      it(`answers ${row.methods.join(', ')} ${prefix}${row.paths.join(', ')}`, () => {
-        for (const method of row.methods)
-          for (const path of paths) assert.equal(findRoute(api, method, prefix + path)?.row, row, path)
+describe('each route', () => {
+  for (const { prefix, routes } of api) {
+    for (const route of routes) {
+      const paths = route.paths.flatMap(examplesOf)
+      it(`answers ${route.methods.join(', ')} ${prefix}${route.paths.join(', ')}`, () => {
+        for (const method of route.methods)
+          for (const path of paths) assert.equal(findRoute(api, method, prefix + path)?.route, route, path)
       })
     }
   }
@@ -68,27 +68,27 @@ const UNANSWERED = [
   'PUT lots/7/qc',
 ]
 
-const tenant = api.flatMap(({ prefix, rows }) => (prefix === '/api/tenant/' ? rows : []))
+const tenant = api.flatMap(({ prefix, routes }) => (prefix === '/api/tenant/' ? routes : []))
 
 /** Whether the module of a path has any routes. */
 function isServed(path: string): boolean {
   const subject = new RegExp(`(^|[(|])${path.split('/')[0]}\\b(?!-)`)
-  return tenant.some((row) => row.paths.some((served) => subject.test(served)))
+  return tenant.some((route) => route.paths.some((served) => subject.test(served)))
 }
 
-function findRowFor(request: string) {
+function findRouteFor(request: string) {
   const [method = '', path = ''] = request.replace(/[[\]]/g, '').split(' ')
   return { path, match: findRoute(api, method, `/api/tenant/${path}`) }
 }
 
 describe('a request to the tenant API', () => {
   for (const request of ANSWERED) {
-    const { path, match } = findRowFor(request)
+    const { path, match } = findRouteFor(request)
     it(`finds a route for ${request}`, { skip: !isServed(path) && 'this module has no routes' }, () => {
-      assert.ok(match?.row, 'no row')
+      assert.ok(match?.route, 'no route')
       assert.deepEqual(Object.values(match.params), request.match(/(?<=\[)[^\]]+/g) ?? [])
     })
   }
   for (const request of UNANSWERED)
-    it(`finds no route for ${request}`, () => assert.equal(findRowFor(request).match?.row, undefined))
+    it(`finds no route for ${request}`, () => assert.equal(findRouteFor(request).match?.route, undefined))
 })

@@ -12,8 +12,8 @@ import { ADMIN, PLATFORM_ADMIN, signIn, startServer } from './harness.ts'
 const server = await startServer()
 before(fillCompanyWithLongTexts)
 
-const lists = sections.flatMap(({ prefix, rows }) =>
-  rows
+const lists = sections.flatMap(({ prefix, routes }) =>
+  routes
     .filter(({ methods }) => methods.includes('GET'))
     .flatMap(({ paths }) =>
       paths.filter((path) => !path.includes(':')).map((path) => prefix + path.replace('/?', '')),

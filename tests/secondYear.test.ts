@@ -105,9 +105,9 @@ function wrongFigures({ held, cost }: Figures, other: Figures): number[] {
 }
 
 const server = await startServer()
-const paths = (api.find(({ prefix }) => prefix === PREFIX)?.rows ?? [])
+const paths = (api.find(({ prefix }) => prefix === PREFIX)?.routes ?? [])
   .filter(({ methods }) => methods.includes('GET'))
-  .flatMap((row) => row.paths)
+  .flatMap((route) => route.paths)
 
 /**
  * Selects a year and checks all responses. Returns the paths that show the quantity, cost or value of the

@@ -7,7 +7,7 @@ import { it } from 'node:test'
 import { api } from '../src/api.ts'
 import { insertRow } from '../src/db/rows.ts'
 import { REPORTS } from '../src/manufacturing/reports/registry.ts'
-import { assignTo } from '../src/stock/products/productWarehouses.ts'
+import { assignWarehouse } from '../src/stock/products/productWarehouses.ts'
 import { COMPANY, startServer } from './harness.ts'
 import { addBill, addOrder, FLOUR, SALT, STORE } from './workshop.ts'
 
@@ -28,14 +28,14 @@ insertRow('products', {
   min_quantity: 9,
   reorder_point: 9,
 })
-for (const id of [BAKING, SALT]) assignTo(STORE, COMPANY, id)
+for (const id of [BAKING, SALT]) assignWarehouse(STORE, COMPANY, id)
 const recipe = addBill({
   items: [FLOUR, BAKING].map((rawMaterialId) => ({ rawMaterialId, quantity: 2 })),
 })
 const ids = [STORE, BAKING, recipe, addOrder(recipe, 10).id, ...REPORTS.map(({ key }) => key)]
 
-const rows = api.find(({ prefix }) => prefix === PREFIX)?.rows ?? []
-const asked = rows
+const routes = api.find(({ prefix }) => prefix === PREFIX)?.routes ?? []
+const asked = routes
   .filter(({ methods }) => methods.includes('GET'))
   .flatMap(({ paths }) => paths)
   .flatMap((path) => (path.includes(':') ? ids.map((id) => path.replace(/:\w+/g, id)) : path))

@@ -76,9 +76,12 @@ const goodsBack =
 const warehouseDocument =
   (docType: string): Mistake =>
   (productId) => {
-    const places = { sourceWarehouseId: STORE, destinationWarehouseId: docType === 'TRANSFER' ? SHOP : STORE }
+    const warehouses = {
+      sourceWarehouseId: STORE,
+      destinationWarehouseId: docType === 'TRANSFER' ? SHOP : STORE,
+    }
     const items = [{ productId, quantity: MISTAKEN }]
-    const { id } = createDocument(ctx, { docType, documentDate: WRONG_DAY, ...places, items })
+    const { id } = createDocument(ctx, { docType, documentDate: WRONG_DAY, ...warehouses, items })
     postDocument(ctx, id)
     reverseDocument(ctx, id, '')
   }

@@ -22,7 +22,7 @@ import type { PageMember } from './page.ts'
 export interface Member extends PageMember {
   answer?(...args: never[]): unknown
   /** Turns an error into the answer for the page. Without it, the page gets the error itself. */
-  failed?(error: Error): object
+  answerToError?(error: Error): object
 }
 
 type Answer = Member['answer']
@@ -31,11 +31,11 @@ const constant = (name: string, value: unknown): Member => ({ name, kind: 'const
 const send = (name: string, answer: Answer): Member => ({ name, kind: 'send', answer })
 
 const refused = ({ message }: Error): object => ({ success: false, error: message })
-const call = (name: string, answer: Answer, failed: Member['failed'] = refused): Member => ({
+const call = (name: string, answer: Answer, answerToError: Member['answerToError'] = refused): Member => ({
   name,
   kind: 'call',
   answer,
-  failed,
+  answerToError,
 })
 const withSession = (member: Member): Member => ({ ...member, needsSession: true })
 
@@ -206,13 +206,13 @@ export async function answerPage(
   name: string,
   args: readonly unknown[],
 ): Promise<unknown> {
-  const { answer, failed } = members.find((member) => member.name === name) ?? {}
+  const { answer, answerToError } = members.find((member) => member.name === name) ?? {}
   if (!answer) throw new Error(`The desktop window knows no "${name}".`)
   try {
     return await answer(...(args as never[]))
   } catch (error) {
     console.error(`[QORVELIUM Desktop] ${name}:`, (error as Error).message)
-    if (!failed) throw error
-    return failed(error as Error)
+    if (!answerToError) throw error
+    return answerToError(error as Error)
   }
 }

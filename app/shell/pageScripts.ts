@@ -83,7 +83,7 @@ export function catchMenu(edit: (command: string) => void): void {
   const closeFrom = (event: Event) => event.composedPath().includes(menu) || close()
   for (const event of ['pointerdown', 'wheel', 'keydown', 'blur']) addEventListener(event, closeFrom, true)
 
-  const open = (place: Element, { clientX, clientY }: MouseEvent, canDo: (command: string) => boolean) => {
+  const open = (parent: Element, { clientX, clientY }: MouseEvent, canDo: (command: string) => boolean) => {
     const buttons = Object.entries(COMMANDS).map(([command, text]) => {
       const button = document.createElement('button')
       Object.assign(button, { type: 'button', textContent: text, disabled: !canDo(command) })
@@ -94,7 +94,7 @@ export function catchMenu(edit: (command: string) => void): void {
       return button
     })
     menu.replaceChildren(...buttons)
-    place.append(menu)
+    parent.append(menu)
     menu.showPopover()
     menu.style.left = `${Math.max(0, clientX - menu.offsetWidth)}px`
     menu.style.top = `${Math.max(0, Math.min(clientY, innerHeight - menu.offsetHeight))}px`

@@ -108,7 +108,7 @@ export interface WindowEvents {
   newWindow(address: string): void
   loaded(): void
   loadFailed(failure: LoadFailure): void
-  logged(level: string, text: string, place: string): void
+  logged(level: string, text: string, source: string): void
   /** The size or position of the window has changed. */
   changed(): void
   /** The user has closed the window. It can be shown again. */

@@ -2,7 +2,7 @@ import type { Ctx } from '../http/context.ts'
 import { endpoint } from '../http/endpoint.ts'
 import { isEncrypted } from '../http/origin.ts'
 import { Refusal } from '../http/refusal.ts'
-import { row } from '../http/routes.ts'
+import { route } from '../http/routes.ts'
 import { sendSession, sendSignedOut } from './answers.ts'
 import { extractToken } from './authenticate.ts'
 import { authenticateDesktopUserInBackground } from './desktopSignIn.ts'
@@ -12,11 +12,11 @@ import { loginInBackground, logout, validateSavedIdentity } from './signIn.ts'
 import type { SessionDetails } from './types.ts'
 
 /** These routes have no guards, because their users are not signed in yet, or are about to sign out. */
-export const authRows = [
-  row('POST', ['license/desktop-login', 'v1/license/desktop-login'], [], endpoint(signInAtCompany)),
+export const authRoutes = [
+  route('POST', ['license/desktop-login', 'v1/license/desktop-login'], [], endpoint(signInAtCompany)),
   // Clients of this route use only the text of a refusal.
-  row('POST', 'auth/login', [], endpoint(signIn, { refusal: {} })),
-  row(
+  route('POST', 'auth/login', [], endpoint(signIn, { refusal: {} })),
+  route(
     'POST',
     'auth/validate-saved-identity',
     [],
@@ -24,9 +24,9 @@ export const authRows = [
       message: 'تم فحص هوية الدخول المحفوظة بنجاح.',
     }),
   ),
-  row('POST', 'auth/logout', [], endpoint(signOut)),
-  row('GET', 'auth/me', [], endpoint(getMe)),
-  row(
+  route('POST', 'auth/logout', [], endpoint(signOut)),
+  route('GET', 'auth/me', [], endpoint(getMe)),
+  route(
     'POST',
     'auth/forgot-password',
     [],
@@ -34,7 +34,7 @@ export const authRows = [
       message: 'إذا كان هذا البريد مسجلاً في النظام، فسيتم إرسال تعليمات إعادة تعيين كلمة المرور إليه.',
     }),
   ),
-  row(
+  route(
     'POST',
     'auth/reset-password',
     [],

@@ -93,8 +93,8 @@ const REFERENCES: Readonly<Record<string, string>> = { company_id: 'companies', 
 
 /** A company or user that the file does not contain is stored as null. */
 export function writeRow(file: Db, table: string, row: LogRow): void {
-  const places = Object.keys(row).map((column) =>
+  const placeholders = Object.keys(row).map((column) =>
     column in REFERENCES ? `(SELECT id FROM ${REFERENCES[column]} WHERE id = ?)` : '?',
   )
-  file.run(`INSERT INTO ${table} (${Object.keys(row)}) VALUES (${places})`, ...Object.values(row))
+  file.run(`INSERT INTO ${table} (${Object.keys(row)}) VALUES (${placeholders})`, ...Object.values(row))
 }

@@ -11,7 +11,7 @@ import type { Ctx } from '../http/context.ts'
 import { type EndpointOptions, endpoint } from '../http/endpoint.ts'
 import { NO_CACHE } from '../http/files.ts'
 import { Refusal } from '../http/refusal.ts'
-import { type Route, row } from '../http/routes.ts'
+import { type Route, route } from '../http/routes.ts'
 import type { AdminKey } from './keys.ts'
 
 /**
@@ -33,7 +33,7 @@ export interface OfficeRoute<T> extends Omit<EndpointOptions<T>, 'missing'> {
   run: (ctx: Ctx) => T | Promise<T>
 }
 
-export function officeRow<T>(
+export function officeRoute<T>(
   methods: string | readonly string[],
   paths: string | readonly string[],
   { keys, primaryOnly, denied = '', deniedCode, check, company, run, ...options }: OfficeRoute<T>,
@@ -47,7 +47,7 @@ export function officeRow<T>(
     if (company) assertMayAccessCompany(ctx, company.of(ctx), company.denied, company.deniedCode)
     return run(ctx)
   }
-  return row(methods, paths, [], endpoint(serve, options as EndpointOptions<T> & { missing: string }))
+  return route(methods, paths, [], endpoint(serve, options as EndpointOptions<T> & { missing: string }))
 }
 
 /** One of the keys is enough. */

@@ -2,23 +2,23 @@ import type { Ctx } from '../http/context.ts'
 import { sendNotFound } from '../http/envelope.ts'
 import { requireAuth, requireSuperAdmin } from '../http/guards.ts'
 import type { Route, Section } from '../http/routes.ts'
-import { auditRows } from './audit/routes.ts'
-import { companyRows } from './companies/routes.ts'
+import { auditRoutes } from './audit/routes.ts'
+import { companyRoutes } from './companies/routes.ts'
 import { forbidCaching } from './frame.ts'
-import { inquiryRows } from './inquiries/routes.ts'
-import { peopleRows } from './people/routes.ts'
-import { ownSessionRows, sessionRows } from './session/routes.ts'
-import { settingsRows } from './settings/routes.ts'
+import { inquiryRoutes } from './inquiries/routes.ts'
+import { peopleRoutes } from './people/routes.ts'
+import { ownSessionRoutes, sessionRoutes } from './session/routes.ts'
+import { settingsRoutes } from './settings/routes.ts'
 
 const prefix = '/api/superadmin/'
 
-const rows: Route[] = [
-  ...ownSessionRows,
-  ...companyRows,
-  ...peopleRows,
-  ...settingsRows,
-  ...auditRows,
-  ...inquiryRows,
+const routes: Route[] = [
+  ...ownSessionRoutes,
+  ...companyRoutes,
+  ...peopleRoutes,
+  ...settingsRoutes,
+  ...auditRoutes,
+  ...inquiryRoutes,
 ]
 
 /**
@@ -26,8 +26,8 @@ const rows: Route[] = [
  * cache them.
  */
 export const backOfficeSections: Section[] = [
-  { prefix, rows: sessionRows },
-  { prefix, rows, guards: [forbidCaching, requireAuth, requireSuperAdmin], missing: answerMissing },
+  { prefix, routes: sessionRoutes },
+  { prefix, routes, guards: [forbidCaching, requireAuth, requireSuperAdmin], missing: answerMissing },
 ]
 
 function answerMissing({ method, path, res }: Ctx): void {

@@ -7,7 +7,7 @@ import type { Ctx } from '../http/context.ts'
 import { endpoint } from '../http/endpoint.ts'
 import { type Guard, refuse, requireAuth, requireCompanyAdmin } from '../http/guards.ts'
 import { Refusal } from '../http/refusal.ts'
-import { row } from '../http/routes.ts'
+import { route } from '../http/routes.ts'
 import type { ValidBackup } from './contents.ts'
 import {
   createBackupInWorker,
@@ -31,28 +31,28 @@ const requireSettings: Guard = (ctx) =>
 const guards = [requireAuth, requireSettings, requireInstallationAdmin]
 const options = { onWholeFile: true, message: ({ message }: { message: string }) => message } as const
 
-export const storageRows = [
-  row('POST', 'storage/migrate', guards, endpoint(migrate, options)),
-  row(
+export const storageRoutes = [
+  route('POST', 'storage/migrate', guards, endpoint(migrate, options)),
+  route(
     'POST',
     'storage/backup',
     guards,
     endpoint(() => createBackupInWorker(), options),
   ),
-  row(
+  route(
     'POST',
     'storage/backup/create',
     guards,
     endpoint(({ body }) => createBackupInWorker(textOf(body.destinationPath)), options),
   ),
-  row('POST', 'storage/backup/validate', guards, endpoint(validate, options)),
-  row(
+  route('POST', 'storage/backup/validate', guards, endpoint(validate, options)),
+  route(
     'POST',
     'storage/backup/restore',
     guards,
     endpoint(({ body }) => restoreBackupInWorker(fileIn(body), passwordOf(body)), options),
   ),
-  row(
+  route(
     'POST',
     'storage/open-folder',
     guards,
@@ -60,11 +60,11 @@ export const storageRows = [
       message: 'تم فتح المجلد في مستعرض ملفات ويندوز.',
     }),
   ),
-  row('GET', 'storage/progress', guards, endpoint(getProgress)),
+  route('GET', 'storage/progress', guards, endpoint(getProgress)),
 ]
 
-export const resetRows = [
-  row(
+export const resetRoutes = [
+  route(
     'POST',
     'reset-business-data',
     requireCompanyAdmin,

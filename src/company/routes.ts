@@ -5,7 +5,7 @@ import { getProtectionConfig } from '../access/protection.ts'
 import type { Ctx } from '../http/context.ts'
 import { endpoint } from '../http/endpoint.ts'
 import { can, requireAuth, requireCompanyAdmin } from '../http/guards.ts'
-import { type Route, row } from '../http/routes.ts'
+import { type Route, route } from '../http/routes.ts'
 import { getAuditLog, getAuditLogs } from './auditLog.ts'
 import { createBranch, getBranches } from './branches.ts'
 import { getCompanySettings, updateCompanySettings } from './companySettings.ts'
@@ -29,14 +29,14 @@ import { getCompanyUsers } from './users.ts'
 const canViewRoles = can('settings.roles.view')
 const FORBIDDEN = { status: 403 }
 
-export const companyRows: Route[] = [
-  row(
+export const companyRoutes: Route[] = [
+  route(
     'GET',
     'profile',
     requireAuth,
     endpoint(({ companyId }) => getCompanyProfile(companyId), { missing: 'Company not found.' }),
   ),
-  row(
+  route(
     'PUT',
     'profile',
     requireCompanyAdmin,
@@ -44,13 +44,13 @@ export const companyRows: Route[] = [
       message: 'Company profile updated successfully.',
     }),
   ),
-  row(
+  route(
     'GET',
     'settings',
     requireAuth,
     endpoint(({ companyId }) => getCompanySettings(companyId)),
   ),
-  row(
+  route(
     'PUT',
     'settings',
     requireCompanyAdmin,
@@ -59,13 +59,13 @@ export const companyRows: Route[] = [
     }),
   ),
 
-  row(
+  route(
     'GET',
     'users',
     can('settings.users.view'),
     endpoint(({ companyId }) => getCompanyUsers(companyId)),
   ),
-  row(
+  route(
     'GET',
     'users/:id',
     can('settings.users.view'),
@@ -73,7 +73,7 @@ export const companyRows: Route[] = [
       missing: 'المستخدم غير موجود.',
     }),
   ),
-  row(
+  route(
     'POST',
     'users',
     requireCompanyAdmin,
@@ -82,7 +82,7 @@ export const companyRows: Route[] = [
       message: 'User created successfully.',
     }),
   ),
-  row(
+  route(
     'PUT',
     'users/:id',
     requireCompanyAdmin,
@@ -91,8 +91,8 @@ export const companyRows: Route[] = [
     }),
   ),
 
-  row('GET', 'roles', canViewRoles, endpoint(getRoles)),
-  row(
+  route('GET', 'roles', canViewRoles, endpoint(getRoles)),
+  route(
     'POST',
     'roles',
     requireCompanyAdmin,
@@ -101,7 +101,7 @@ export const companyRows: Route[] = [
       message: 'Custom role created successfully.',
     }),
   ),
-  row(
+  route(
     'PUT',
     'roles/:id/permissions',
     requireCompanyAdmin,
@@ -109,30 +109,30 @@ export const companyRows: Route[] = [
       message: 'Role permissions updated successfully.',
     }),
   ),
-  row('GET', 'all-permissions', canViewRoles, endpoint(visiblePermissions)),
+  route('GET', 'all-permissions', canViewRoles, endpoint(visiblePermissions)),
 
-  row(
+  route(
     'GET',
     'branches',
     requireAuth,
     endpoint(({ companyId }) => getBranches(companyId)),
   ),
-  row(
+  route(
     'POST',
     'branches',
     requireCompanyAdmin,
     endpoint((ctx) => createBranch(ctx, ctx.body), { status: 201, message: 'Branch added successfully.' }),
   ),
-  row('GET', 'audit-logs', requireAuth, endpoint(getAuditLogs)),
-  row(
+  route('GET', 'audit-logs', requireAuth, endpoint(getAuditLogs)),
+  route(
     'GET',
     'audit-logs/:id',
     can('settings.company.view'),
     endpoint(getAuditLog, { missing: 'العملية غير موجودة في سجل التدقيق.' }),
   ),
 
-  row('GET', 'user/menu-preferences', requireAuth, endpoint(getUserMenuPreferences)),
-  row(
+  route('GET', 'user/menu-preferences', requireAuth, endpoint(getUserMenuPreferences)),
+  route(
     'PUT',
     'user/menu-preferences',
     requireAuth,
@@ -144,7 +144,7 @@ export const companyRows: Route[] = [
       { message: 'تم حفظ تخصيص القائمة الجانبية بنجاح.' },
     ),
   ),
-  row(
+  route(
     'DELETE',
     'user/menu-preferences',
     requireAuth,
@@ -153,13 +153,13 @@ export const companyRows: Route[] = [
     }),
   ),
 
-  row(
+  route(
     'GET',
     'transaction-security',
     requireCompanyAdmin,
     endpoint(({ companyId }) => getProtectionConfig(companyId)),
   ),
-  row(
+  route(
     'POST',
     'transaction-security',
     requireCompanyAdmin,
@@ -167,13 +167,13 @@ export const companyRows: Route[] = [
       message: 'تم حفظ إعدادات كلمة مرور تعديل وحذف الحركات بنجاح.',
     }),
   ),
-  row(
+  route(
     'GET',
     'transaction-security/status',
     requireAuth,
     endpoint(({ companyId }) => getTransactionSecurityStatus(companyId)),
   ),
-  row(
+  route(
     'POST',
     'transaction-security/verify',
     requireAuth,
@@ -182,7 +182,7 @@ export const companyRows: Route[] = [
       refusal: FORBIDDEN,
     }),
   ),
-  row(
+  route(
     'POST',
     'confirm-manager',
     requireAuth,

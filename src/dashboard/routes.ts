@@ -1,7 +1,7 @@
 import { wholeNumber } from '../../core/numbers.ts'
 import { endpoint } from '../http/endpoint.ts'
 import { type Guard, refuse, requireAuth } from '../http/guards.ts'
-import { type Route, row } from '../http/routes.ts'
+import { type Route, route } from '../http/routes.ts'
 import { getDashboardMetrics } from './dashboard.ts'
 import { getMonthlyBusinessAnalytics } from './monthlyAnalytics.ts'
 import {
@@ -16,14 +16,14 @@ const canSeeChart: Guard = (ctx) => {
   return !closed || refuse(ctx, closed.requiredPermissions)
 }
 
-export const dashboardRows: Route[] = [
-  row(
+export const dashboardRoutes: Route[] = [
+  route(
     'GET',
     'dashboard',
     requireAuth,
     endpoint((ctx) => getDashboardMetrics(ctx.companyId, ctx)),
   ),
-  row(
+  route(
     'GET',
     'dashboard/monthly-analytics',
     [requireAuth, canSeeChart],
@@ -32,13 +32,13 @@ export const dashboardRows: Route[] = [
       return getMonthlyBusinessAnalytics(companyId, period, clientLocalDate)
     }),
   ),
-  row(
+  route(
     'GET',
     'dashboard/preferences',
     requireAuth,
     endpoint(({ user }) => getUserDashboardPreferences(user.id, user.company_id)),
   ),
-  row(
+  route(
     'PUT',
     'dashboard/preferences',
     requireAuth,
@@ -46,7 +46,7 @@ export const dashboardRows: Route[] = [
       message: 'تم حفظ تفضيلات لوحة التحكم بنجاح.',
     }),
   ),
-  row(
+  route(
     'DELETE',
     'dashboard/preferences',
     requireAuth,

@@ -44,8 +44,8 @@ function addUsers(
   db.exec("INSERT OR IGNORE INTO companies (id, name) VALUES ('a', 'A'), ('b', 'B')")
   for (const [index, [id, company, values = {}]] of users.entries()) {
     const row = { id, company_id: company, created_at: `2026-01-0${index + 1}`, ...values }
-    const places = Object.keys(row).map(() => '?')
-    db.run(`INSERT INTO users (${Object.keys(row)}) VALUES (${places})`, ...Object.values(row))
+    const placeholders = Object.keys(row).map(() => '?')
+    db.run(`INSERT INTO users (${Object.keys(row)}) VALUES (${placeholders})`, ...Object.values(row))
   }
 }
 

@@ -33,8 +33,8 @@ export function isDownloadable(path: string): boolean {
 }
 
 function isWithin(path: string, folders: readonly string[]): boolean {
-  const place = comparablePathOf(resolve(path)) + sep
-  return folders.some((folder) => place.startsWith(comparablePathOf(folder) + sep))
+  const comparedPath = comparablePathOf(resolve(path)) + sep
+  return folders.some((folder) => comparedPath.startsWith(comparablePathOf(folder) + sep))
 }
 
 const isActiveDataFolder = (folder: string): boolean =>

@@ -106,12 +106,12 @@ it('a list in the order of its owners continues in each part where the previous 
     assert.equal(sorted.length, 80)
     assert.deepEqual([...list.rows()].flat(), sorted)
     const found: object[] = []
-    let place: Cursor | undefined
+    let cursor: Cursor | undefined
     do {
-      const [part] = list.parts(place)
+      const [part] = list.parts(cursor)
       found.push(...(part?.rows ?? []))
-      place = part?.next
-    } while (place)
+      cursor = part?.next
+    } while (cursor)
     assert.deepEqual(found, sorted)
   }
 })

@@ -29,7 +29,8 @@ describe('the permissions of a new database', () => {
 
   it('include all that the guards of the API require', () => {
     db.run('DELETE FROM user_roles WHERE user_id = ?', CLERK)
-    for (const { rows } of api) for (const { guards } of rows) for (const guard of guards) guard(ctxOf(CLERK))
+    for (const { routes } of api)
+      for (const { guards } of routes) for (const guard of guards) guard(ctxOf(CLERK))
     const refused = db.all<{ keys: string }>(
       "SELECT DISTINCT entity_id AS keys FROM audit_logs WHERE action = 'UNAUTHORIZED_ATTEMPT'",
     )

@@ -54,9 +54,9 @@ export function migrateDataDirectory(target: unknown): RelocationResult {
 /** Returns the target folder, which must be writable and must not lie inside a folder that is copied. */
 function requireTargetFolder(target: unknown, oldPath: string): string {
   if (typeof target === 'string' && target !== '') {
-    const place = comparablePathOf(resolve(normalizeTypedPath(target)))
-    if (place === comparablePathOf(oldPath)) throw new Refusal('المجلد المحدد هو نفس المجلد النشط حالياً.')
-    const isCopied = (name: string) => (place + sep).startsWith(comparablePathOf(join(oldPath, name)) + sep)
+    const path = comparablePathOf(resolve(normalizeTypedPath(target)))
+    if (path === comparablePathOf(oldPath)) throw new Refusal('المجلد المحدد هو نفس المجلد النشط حالياً.')
+    const isCopied = (name: string) => (path + sep).startsWith(comparablePathOf(join(oldPath, name)) + sep)
     if (DATA_FOLDERS.some(isCopied))
       throw new Refusal('لا يمكن نقل البيانات إلى داخل أحد مجلداتها الحالية. يرجى اختيار مجلد آخر.')
   }

@@ -100,9 +100,9 @@ export function givenValues(row: Row): [column: string, value: SqlValue][] {
 export function insertion(table: string, row: Row): SqlClause {
   const given = givenValues(row)
   const columns = given.map(([column]) => column).join(', ')
-  const places = given.map(() => '?').join(', ')
+  const placeholders = given.map(() => '?').join(', ')
   return {
-    sql: `INSERT INTO ${identifier(table)} (${columns}) VALUES (${places})`,
+    sql: `INSERT INTO ${identifier(table)} (${columns}) VALUES (${placeholders})`,
     params: given.map(([, value]) => value),
   }
 }

@@ -157,8 +157,8 @@ const folderFacts = (path: string) => ({ path, exists: existsSync(path), filesCo
  * outside the data folder.
  */
 export function backupFolders(database: string): string[] {
-  const places = [dataConfigService.getDataPath(), appPaths().dataDir, dirname(database)]
-  return [...new Set(places.map((folder) => resolve(folder, 'backups')))]
+  const folders = [dataConfigService.getDataPath(), appPaths().dataDir, dirname(database)]
+  return [...new Set(folders.map((folder) => resolve(folder, 'backups')))]
 }
 
 function findBackups(folders: readonly string[]): BackupEntry[] {

@@ -1,7 +1,7 @@
 import { endpoint } from '../http/endpoint.ts'
 import { can } from '../http/guards.ts'
 import { Refusal } from '../http/refusal.ts'
-import { type Route, row } from '../http/routes.ts'
+import { type Route, route } from '../http/routes.ts'
 import { testConnection } from './connection.ts'
 import { prepareInvoiceDocument } from './document.ts'
 import { cancelEtaDocument, refreshSubmissionStatus } from './documentStatus.ts'
@@ -28,14 +28,14 @@ const view = can('sales.invoice.view')
 const post = can('sales.invoice.post')
 const editSettings = can('settings.company.edit')
 
-export const einvoiceRows: Route[] = [
-  row(
+export const einvoiceRoutes: Route[] = [
+  route(
     'GET',
     'eta/settings',
     can('settings.company.view'),
     endpoint(({ companyId }) => getEtaSettings(companyId)),
   ),
-  row(
+  route(
     'PUT',
     'eta/settings',
     editSettings,
@@ -43,13 +43,13 @@ export const einvoiceRows: Route[] = [
       message: 'تم حفظ إعدادات منظومة الفاتورة الإلكترونية لمصلحة الضرائب بنجاح.',
     }),
   ),
-  row(
+  route(
     'POST',
     'eta/test-connection',
     editSettings,
     endpoint(async ({ companyId }) => refuseFailure(await testConnection(companyId)), withOwnMessage),
   ),
-  row(
+  route(
     'GET',
     'sales-invoices/:id/eta-prepare',
     view,
@@ -61,19 +61,19 @@ export const einvoiceRows: Route[] = [
       }),
     }),
   ),
-  row(
+  route(
     'POST',
     'sales-invoices/:id/eta-missing',
     can('sales.invoice.post', 'sales.invoice.edit', 'sales.invoice.cancel'),
     endpoint(({ companyId, params, user }) => confirmMissing(companyId, params.id, user)),
   ),
-  row(
+  route(
     'GET',
     'sales-invoices/:id/eta-history',
     view,
     endpoint(({ companyId, params }) => getSubmissionHistory(companyId, params.id)),
   ),
-  row(
+  route(
     'POST',
     'sales-invoices/:id/eta-submit',
     post,
@@ -84,7 +84,7 @@ export const einvoiceRows: Route[] = [
       )
     }, withOwnMessage),
   ),
-  row(
+  route(
     'POST',
     'sales-invoices/:id/eta-schedule',
     post,
@@ -93,7 +93,7 @@ export const einvoiceRows: Route[] = [
       return scheduleSubmission(ctx, ctx.params.id, ctx.body.scheduledAt)
     }, withOwnMessage),
   ),
-  row(
+  route(
     'POST',
     'eta/submissions/:id/refresh',
     post,
@@ -102,7 +102,7 @@ export const einvoiceRows: Route[] = [
       withOwnMessage,
     ),
   ),
-  row(
+  route(
     'POST',
     'eta/submissions/:id/unschedule',
     post,
@@ -111,7 +111,7 @@ export const einvoiceRows: Route[] = [
       withOwnMessage,
     ),
   ),
-  row(
+  route(
     'POST',
     'eta/submissions/:id/cancel-eta',
     can('sales.invoice.cancel'),

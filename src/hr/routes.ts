@@ -2,7 +2,7 @@ import { nowUtc } from '../../core/dates.ts'
 import { CHOOSING_KEYS } from '../../core/permissions.ts'
 import { endpoint } from '../http/endpoint.ts'
 import { can } from '../http/guards.ts'
-import { type Route, row } from '../http/routes.ts'
+import { type Route, route } from '../http/routes.ts'
 import { ensureEmployeeAccount } from '../ledger/chart/linked.ts'
 import {
   actionOf,
@@ -21,7 +21,7 @@ import {
   toggleEmployeeActive,
   updateEmployee,
 } from './employees/maintenance.ts'
-import { leaveRows } from './leave/routes.ts'
+import { leaveRoutes } from './leave/routes.ts'
 import { DEPARTMENTS, type MasterList, POSITIONS } from './organisation/lists.ts'
 import {
   createMaster,
@@ -39,30 +39,30 @@ import {
 } from './shifts/maintenance.ts'
 import { getWorkShift, getWorkShifts } from './shifts/shifts.ts'
 
-function masterRows(list: MasterList): Route[] {
+function masterRoutes(list: MasterList): Route[] {
   const { table, permission, messages } = list
   const view = can(`${permission}.view`)
   const edit = can(`${permission}.edit`)
   return [
-    row(
+    route(
       'GET',
       [`${table}/next-code`, `${table}/next_code`],
       can(`${permission}.view`, `${permission}.create`),
       endpoint(({ companyId }) => nextCode(companyId, table)),
     ),
-    row(
+    route(
       'GET',
       table,
       can(CHOOSING_KEYS[table]),
       endpoint(({ companyId, query }) => getMasters(companyId, list, query)),
     ),
-    row(
+    route(
       'POST',
       table,
       can(`${permission}.create`),
       endpoint((ctx) => createMaster(ctx, list, ctx.body), { status: 201, message: messages.saved }),
     ),
-    row(
+    route(
       'PUT',
       `${table}/:id/toggle-status`,
       edit,
@@ -70,7 +70,7 @@ function masterRows(list: MasterList): Route[] {
         message: ({ is_active }) => messages.toggled(is_active === 1),
       }),
     ),
-    row(
+    route(
       'GET',
       `${table}/:id`,
       view,
@@ -78,13 +78,13 @@ function masterRows(list: MasterList): Route[] {
         missing: messages.missing,
       }),
     ),
-    row(
+    route(
       ['PUT', 'POST'],
       `${table}/:id`,
       edit,
       endpoint((ctx) => updateMaster(ctx, list, ctx.params.id, ctx.body), { message: messages.updated }),
     ),
-    row(
+    route(
       'DELETE',
       `${table}/:id`,
       can(`${permission}.delete`),
@@ -93,14 +93,14 @@ function masterRows(list: MasterList): Route[] {
   ]
 }
 
-const employeeRows: Route[] = [
-  row(
+const employeeRoutes: Route[] = [
+  route(
     'GET',
     ['employees/next-code', 'employees/next_code'],
     can('hr.employee.view', 'hr.employee.create'),
     endpoint(({ companyId }) => nextCode(companyId, 'employees')),
   ),
-  row(
+  route(
     'GET',
     'employees/print',
     can('hr.employee.print'),
@@ -110,25 +110,25 @@ const employeeRows: Route[] = [
       generatedAt: nowUtc(),
     })),
   ),
-  row(
+  route(
     'GET',
     'employees/choices',
     can(CHOOSING_KEYS.employees),
     endpoint(({ companyId }) => getEmployeeChoices(companyId)),
   ),
-  row(
+  route(
     'GET',
     'employees',
     can('hr.employee.view'),
     endpoint(({ companyId, query }) => getEmployees(companyId, query.search)),
   ),
-  row(
+  route(
     'GET',
     'employees/:id/print',
     can('hr.employee.print'),
     endpoint((ctx) => getEmployeePrintData(ctx, ctx.params.id)),
   ),
-  row(
+  route(
     'GET',
     'employees/:id/account',
     can('hr.employee.view'),
@@ -136,7 +136,7 @@ const employeeRows: Route[] = [
       missing: 'الموظف أو الحساب المالي غير موجود.',
     }),
   ),
-  row(
+  route(
     ['PUT', 'POST'],
     'employees/:id/toggle-active',
     can('hr.employee.edit'),
@@ -144,13 +144,13 @@ const employeeRows: Route[] = [
       message: ({ status }) => `تم تحديث حالة الموظف بنجاح (${status}).`,
     }),
   ),
-  row(
+  route(
     'GET',
     'employees/:id',
     can('hr.employee.view'),
     endpoint(({ companyId, params }) => getEmployee(companyId, params.id), { missing: 'الموظف غير موجود.' }),
   ),
-  row(
+  route(
     'PUT',
     'employees/:id',
     can('hr.employee.edit'),
@@ -158,13 +158,13 @@ const employeeRows: Route[] = [
       message: 'تم تحديث بيانات الموظف ومزامنة الحساب المالي بنجاح.',
     }),
   ),
-  row(
+  route(
     'DELETE',
     'employees/:id',
     can('hr.employee.delete'),
     endpoint((ctx) => deleteEmployee(ctx, ctx.params.id), { message: ({ message }) => message }),
   ),
-  row(
+  route(
     'POST',
     'employees',
     can('hr.employee.create'),
@@ -177,14 +177,14 @@ const employeeRows: Route[] = [
 
 const shifts = (rest = '') => [`work-shifts${rest}`, `hr/shifts${rest}`]
 
-const shiftRows: Route[] = [
-  row(
+const shiftRoutes: Route[] = [
+  route(
     'GET',
     shifts(),
     can(CHOOSING_KEYS.shifts),
     endpoint((ctx) => getWorkShifts(ctx, ctx.query)),
   ),
-  row(
+  route(
     'POST',
     shifts(),
     can('hr.shift.create'),
@@ -193,7 +193,7 @@ const shiftRows: Route[] = [
       message: 'تم إنشاء الوردية وجدول الدوام بنجاح.',
     }),
   ),
-  row(
+  route(
     'PUT',
     shifts('/:id/toggle-status'),
     can('hr.shift.edit'),
@@ -201,7 +201,7 @@ const shiftRows: Route[] = [
       message: ({ is_active }) => `تم ${is_active ? 'تنشيط' : 'تعطيل'} الوردية بنجاح.`,
     }),
   ),
-  row(
+  route(
     'GET',
     shifts('/:id'),
     can('hr.shift.view'),
@@ -209,13 +209,13 @@ const shiftRows: Route[] = [
       missing: 'الوردية غير موجودة.',
     }),
   ),
-  row(
+  route(
     'PUT',
     shifts('/:id'),
     can('hr.shift.edit'),
     endpoint((ctx) => updateWorkShift(ctx, ctx.params.id, ctx.body), { message: 'تم تحديث الوردية بنجاح.' }),
   ),
-  row(
+  route(
     'DELETE',
     shifts('/:id'),
     can('hr.shift.delete'),
@@ -229,73 +229,73 @@ const reverse = endpoint((ctx) => reverseAttendanceRecord(ctx, ctx.params.id, ct
   message: 'تم عكس / إلغاء سجل الحضور مع الاحتفاظ بالسجل التاريخي.',
 })
 
-const attendanceRows: Route[] = [
-  row(
+const attendanceRoutes: Route[] = [
+  route(
     'GET',
     attendance('/print'),
     can('hr.attendance.print'),
     endpoint((ctx) => getAttendancePrintData(ctx, ctx.query)),
   ),
-  row('POST', attendance('/check-in-out'), can('hr.attendance.create'), (ctx) =>
+  route('POST', attendance('/check-in-out'), can('hr.attendance.create'), (ctx) =>
     endpoint(() => recordCheckInOut(ctx, ctx.body), {
       message: actionOf(ctx.body) === 'CHECK_OUT' ? 'تم تسجيل الانصراف بنجاح.' : 'تم تسجيل الحضور بنجاح.',
     })(ctx),
   ),
-  row(
+  route(
     'POST',
     attendance('/import'),
     can('hr.attendance.create'),
     endpoint(importAttendanceExternalBatch, {
       message: ({ importedCount }) => `تم استيراد (${importedCount}) سجل حضور بنجاح.`,
-      hasDateWords: true,
+      hasOwnDateMessage: true,
     }),
   ),
-  row(
+  route(
     'GET',
     attendance(),
     can('hr.attendance.view'),
     endpoint((ctx) => attendanceList(ctx, ctx.query)),
   ),
-  row(
+  route(
     'POST',
     attendance(),
     can('hr.attendance.create'),
     endpoint((ctx) => createAttendanceRecord(ctx, ctx.body), {
       status: 201,
       message: 'تم تسجيل الحضور والانصراف بنجاح.',
-      hasDateWords: true,
+      hasOwnDateMessage: true,
     }),
   ),
-  row(
+  route(
     'GET',
     attendance('/:id/audit-logs'),
     can('hr.attendance.view'),
     endpoint((ctx) => getAttendanceAuditLogs(ctx, ctx.params.id)),
   ),
-  row('POST', attendance('/:id/reverse'), can('hr.attendance.delete', 'hr.attendance.edit'), reverse),
-  row(
+  route('POST', attendance('/:id/reverse'), can('hr.attendance.delete', 'hr.attendance.edit'), reverse),
+  route(
     'GET',
     attendance('/:id'),
     can('hr.attendance.view'),
     endpoint((ctx) => getAttendanceRecord(ctx, ctx.params.id), { missing: 'سجل الحضور غير موجود.' }),
   ),
-  row(
+  route(
     'PUT',
     attendance('/:id'),
     can('hr.attendance.edit'),
     endpoint((ctx) => updateAttendanceRecord(ctx, ctx.params.id, ctx.body), {
       message: 'تم تعديل سجل الحضور وتوثيق التعديل في سجل المراجعة.',
-      hasDateWords: true,
+      hasOwnDateMessage: true,
     }),
   ),
-  row('DELETE', attendance('/:id'), can('hr.attendance.delete'), reverse),
+  route('DELETE', attendance('/:id'), can('hr.attendance.delete'), reverse),
 ]
 
-export const hrRows: Route[] = [
-  ...masterRows(DEPARTMENTS),
-  ...masterRows(POSITIONS),
-  ...employeeRows,
-  ...shiftRows,
-  ...attendanceRows,
-  ...leaveRows,
+export const hrRoutes: Route[] = [
+  ...masterRoutes(DEPARTMENTS),
+  ...masterRoutes(POSITIONS),
+  ...employeeRoutes,
+  ...shiftRoutes,
+  ...attendanceRoutes,
+  ...leaveRoutes,
 ]

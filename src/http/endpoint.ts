@@ -31,9 +31,9 @@ export interface EndpointOptions<T> {
   /** For services that copy, move or replace the database file, which is impossible in a transaction. */
   onWholeFile?: true
   /** For services with their own message for invalid dates. */
-  hasDateWords?: true
+  hasOwnDateMessage?: true
   /** Fields for whose invalid numbers the service has its own message. */
-  numberWords?: readonly string[]
+  fieldsWithOwnMessage?: readonly string[]
 }
 
 /** Requires `missing` if the service can return nothing. Otherwise that would be sent as a success. */
@@ -60,7 +60,16 @@ export function setHintFinder(find: typeof findHint): void {
 export function endpoint<T>(
   service: (ctx: Ctx) => T | Promise<T>,
   ...[
-    { status = 200, data, message, missing, refusal, onWholeFile, hasDateWords, numberWords } = {},
+    {
+      status = 200,
+      data,
+      message,
+      missing,
+      refusal,
+      onWholeFile,
+      hasOwnDateMessage,
+      fieldsWithOwnMessage,
+    } = {},
   ]: Options<T>
 ): Handler {
   const toSuccess = (ctx: Ctx, result: T): Success | null => {
@@ -79,12 +88,12 @@ export function endpoint<T>(
       const success = await answerOnce(ctx, {
         call: () => {
           assertShortNames(ctx.body)
-          if (!hasDateWords) for (const filter of Object.entries(ctx.query)) assertDateExists(...filter)
+          if (!hasOwnDateMessage) for (const filter of Object.entries(ctx.query)) assertDateExists(...filter)
           assertUnchanged(ctx)
           checkFieldsOnRead(ctx, (field, value) => {
-            if (!hasDateWords) assertDateExists(field, value)
+            if (!hasOwnDateMessage) assertDateExists(field, value)
             assertShortText(field, value)
-            if (!numberWords?.includes(field)) assertValidNumber(field, value)
+            if (!fieldsWithOwnMessage?.includes(field)) assertValidNumber(field, value)
             return withLatinDigits(field, value)
           })
           return service(ctx)
@@ -158,13 +167,13 @@ export function sendFailure(ctx: Ctx, error: unknown): void {
   }
   if (error instanceof Refusal) {
     const { message, status, code, details, remedy } = error
-    const facts = code || details ? { ...details, ...(code ? { code } : {}) } : null
-    sendError(ctx.res, message, status, facts, remedy)
+    const sentDetails = code || details ? { ...details, ...(code ? { code } : {}) } : null
+    sendError(ctx.res, message, status, sentDetails, remedy)
     return
   }
   console.error(`[Server] ${ctx.method} ${ctx.path} failed:`, error)
-  const [, trouble = ''] = /^SQLITE_([A-Z]+)/.exec((error as { code?: string } | null)?.code ?? '') ?? []
-  const message = DISK_ERRORS[isDiskFull(error) ? 'FULL' : trouble] ?? UNEXPECTED
+  const [, sqliteError = ''] = /^SQLITE_([A-Z]+)/.exec((error as { code?: string } | null)?.code ?? '') ?? []
+  const message = DISK_ERRORS[isDiskFull(error) ? 'FULL' : sqliteError] ?? UNEXPECTED
   sendError(ctx.res, message, 500, 'INTERNAL_ERROR')
 }
 

@@ -8,17 +8,17 @@ import { tokenOf } from '../../tests/users.ts'
 import { endpoint } from './endpoint.ts'
 import { createFront } from './front.ts'
 import { can } from './guards.ts'
-import { row } from './routes.ts'
+import { route } from './routes.ts'
 
 /** Measures requests from their arrival to the end of the response, on an otherwise idle server. */
 async function requestTimes(): Promise<number[]> {
-  const nothing = row(
+  const nothing = route(
     'GET',
     'nothing',
     can('sales.invoice.view'),
     endpoint(() => ({})),
   )
-  const front = createFront([{ prefix: '/api/tenant/', rows: [nothing] }])
+  const front = createFront([{ prefix: '/api/tenant/', routes: [nothing] }])
   const times: number[] = []
   const server = createServer((req, res) => {
     const start = performance.now()

@@ -53,7 +53,7 @@ const WITHOUT_SESSION = { maxBytes: 64 * 1024, maxReceivedBytes: WITH_SESSION.ma
 /** A client that has not read any of its response after twice this time is disconnected. */
 const UNREAD_TIMEOUT_MS = 15_000
 
-const WITH_BODY = ['POST', 'PUT', 'PATCH', 'DELETE']
+const WRITING_METHODS = ['POST', 'PUT', 'PATCH', 'DELETE']
 
 /** The request listener for API requests, pages and files. */
 export function createFront(sections: readonly Section[], unreadMs = UNREAD_TIMEOUT_MS): RequestListener {
@@ -121,13 +121,13 @@ async function answer(
     await servePage(res, path)
     return
   }
-  const writes = WITH_BODY.includes(req.method ?? '')
+  const isWriting = WRITING_METHODS.includes(req.method ?? '')
   // Browsers send the origin of the page. Programs send none and are accepted.
-  if (writes && !isOwnOrigin(req)) {
+  if (isWriting && !isOwnOrigin(req)) {
     sendForbidden(res, 'رُفض الطلب: صدر من صفحة لا تتبع هذا الخادم.', { code: 'FOREIGN_ORIGIN' })
     return
   }
-  const body = writes
+  const body = isWriting
     ? await parseRequestBody(req, hasSession(req, path) ? WITH_SESSION : WITHOUT_SESSION)
     : {}
   if (body === undefined) return

@@ -42,14 +42,14 @@ function piecesOf<Row>(
   digests: readonly string[],
   known: readonly string[],
 ): Piece<Row>[] {
-  const places = new Map(known.map((digest, i) => [digest, i]))
+  const positions = new Map(known.map((digest, i) => [digest, i]))
   const pieces: Piece<Row>[] = []
   let run: [from: number, end: number] | undefined
   for (const [i, row] of rows.entries()) {
-    const place = places.get(digests[i] as string)
-    if (place !== undefined && place === run?.[1]) run[1]++
+    const position = positions.get(digests[i] as string)
+    if (position !== undefined && position === run?.[1]) run[1]++
     else {
-      run = place === undefined ? undefined : [place, place + 1]
+      run = position === undefined ? undefined : [position, position + 1]
       pieces.push(run ?? row)
     }
   }

@@ -8,30 +8,30 @@ import { endpoint } from './endpoint.ts'
 import { getCompanyClientsCount, getTotalClientsCount, subscribe } from './events.ts'
 import { requireAuth } from './guards.ts'
 import { lanAddresses, primaryLanAddress } from './lan.ts'
-import { row } from './routes.ts'
+import { route } from './routes.ts'
 
 /** The port on which this request arrived, which may differ from the configured one. */
 const portOf = ({ req }: Ctx): number => req.socket.localPort as number
 
 /** Routes by which workstations find their host and subscribe to its events. Most work without a session. */
-export const networkRows = [
-  row('GET', 'events/subscribe', requireAuth, ({ res, user, token }) =>
+export const networkRoutes = [
+  route('GET', 'events/subscribe', requireAuth, ({ res, user, token }) =>
     subscribe(res, user.company_id, () => isSessionOpen(token)),
   ),
-  row('GET', 'system/network-info', [], endpoint(getNetworkInfo, { message: 'بيانات الشبكة المحلية' })),
-  row(
+  route('GET', 'system/network-info', [], endpoint(getNetworkInfo, { message: 'بيانات الشبكة المحلية' })),
+  route(
     'GET',
     ['lan/status', 'v1/lan/status'],
     [],
     endpoint(getStatus, { message: 'حالة الخادم الرئيسي والشبكة المحلية' }),
   ),
-  row(
+  route(
     'POST',
     ['lan/test-connection', 'v1/lan/test-connection'],
     [],
     endpoint(testConnection, { message: 'تم التحقق من هوية الخادم والمنشأة بنجاح.' }),
   ),
-  row(
+  route(
     'GET',
     ['lan/pairing-info', 'v1/lan/pairing-info'],
     [],

@@ -5,14 +5,14 @@ import { CLERK, COMPANY, ctxOf, tokenOf } from '../../tests/harness.ts'
 import { db } from '../db/connections.ts'
 import { Ctx } from './context.ts'
 import { handleApiRequest } from './pipeline.ts'
-import { row } from './routes.ts'
+import { route } from './routes.ts'
 
 /** The time zone and date that a request gets. */
 async function timeOf(headers: Record<string, string>, query = '', body = {}): Promise<string> {
   const { req, res } = ctxOf()
   Object.assign(req, { method: 'GET', headers })
   const ctx = new Ctx({ req, res, path: '/api/x', query: new URLSearchParams(query), body })
-  await handleApiRequest([{ prefix: '/api/', rows: [row('GET', 'x', [], () => {})] }], ctx)
+  await handleApiRequest([{ prefix: '/api/', routes: [route('GET', 'x', [], () => {})] }], ctx)
   return `${ctx.clientTimezone} ${ctx.clientLocalDate}`
 }
 

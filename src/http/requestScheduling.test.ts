@@ -12,12 +12,12 @@ import { endpoint } from './endpoint.ts'
 import { createFront } from './front.ts'
 import { requireAuth } from './guards.ts'
 import { runScheduled } from './requestScheduling.ts'
-import { row } from './routes.ts'
+import { route } from './routes.ts'
 import { collectInTurns, flatMapInTurns } from './turns.ts'
 
 const services: Record<string, () => unknown> = {}
 const run = endpoint(({ params }) => services[params.id]?.())
-const sections = [{ prefix: '/api/tenant/', rows: [row('GET', ':id', requireAuth, run)] }]
+const sections = [{ prefix: '/api/tenant/', routes: [route('GET', ':id', requireAuth, run)] }]
 
 async function serve(unreadMs?: number): Promise<Server> {
   const server = createServer(createFront(sections, unreadMs)).listen(0, '127.0.0.1')

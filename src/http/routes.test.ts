@@ -7,7 +7,7 @@ import { endpoint } from './endpoint.ts'
 import { sendSuccess } from './envelope.ts'
 import { can, type Guard, requireAuth, requireCompanyAdmin, requireSuperAdmin } from './guards.ts'
 import { Refusal } from './refusal.ts'
-import { dispatch, findRoute, row } from './routes.ts'
+import { dispatch, findRoute, route } from './routes.ts'
 
 /** Calls a route or guard and returns what it has sent. */
 async function answerOf(ctx: Ctx, act: (ctx: Ctx) => unknown) {
@@ -22,10 +22,10 @@ async function answerOf(ctx: Ctx, act: (ctx: Ctx) => unknown) {
 
 describe('routes', () => {
   const nothing = () => {}
-  const fixed = row('GET', ['entries/summary', 'journal/summary'], [], nothing)
-  const one = row(['GET', 'DELETE'], 'entries/:id', [], nothing)
-  const act = row('POST', '(entries|journal)/:id/(post|void)', [], nothing)
-  const sections = [{ prefix: '/api/tenant/', rows: [fixed, one, act], missing: 'nothing there' }]
+  const fixed = route('GET', ['entries/summary', 'journal/summary'], [], nothing)
+  const one = route(['GET', 'DELETE'], 'entries/:id', [], nothing)
+  const act = route('POST', '(entries|journal)/:id/(post|void)', [], nothing)
+  const sections = [{ prefix: '/api/tenant/', routes: [fixed, one, act], missing: 'nothing there' }]
 
   const cases: [string, string, unknown, Record<string, string>][] = [
     ['GET', '/api/tenant/journal/summary', fixed, {}],
@@ -39,18 +39,18 @@ describe('routes', () => {
   for (const [method, path, expected, params] of cases) {
     it(`are searched in order for ${method} ${path}`, () => {
       const match = findRoute(sections, method, path)
-      assert.equal(match?.row, expected)
+      assert.equal(match?.route, expected)
       assert.deepEqual(match?.params, params)
     })
   }
 
   it('run only if the guards of the section and of the row let the request pass', async () => {
     const ran: string[] = []
-    const open = row('GET', 'open', [], () => void ran.push('open'))
-    const closed = row('GET', 'closed', requireSuperAdmin, () => void ran.push('closed'))
+    const open = route('GET', 'open', [], () => void ran.push('open'))
+    const closed = route('GET', 'closed', requireSuperAdmin, () => void ran.push('closed'))
     const ask = (path: string, guards: Guard[]) =>
       answerOf(Object.assign(ctxOf(CLERK), { path }), (ctx) =>
-        dispatch([{ prefix: '/api/', rows: [open, closed], guards }], ctx),
+        dispatch([{ prefix: '/api/', routes: [open, closed], guards }], ctx),
       )
     assert.equal((await ask('/api/open', [])).result, true)
     assert.equal((await ask('/api/closed', [])).status, 403)
@@ -129,8 +129,8 @@ describe('an endpoint', () => {
       const keep = ({ body, bodyList }: Ctx) => [body.name, JSON.stringify([body, bodyList])]
       assert.equal(await ask(request, {}, keep), request.query ? 400 : 200, JSON.stringify(request))
     }
-    assert.equal(await ask({ body: { start_date: 'x' } }, { hasDateWords: true }), 200)
-    assert.equal(await ask({ body: { cost_price: 'x' } }, { numberWords: ['cost_price'] }), 200)
+    assert.equal(await ask({ body: { start_date: 'x' } }, { hasOwnDateMessage: true }), 200)
+    assert.equal(await ask({ body: { cost_price: 'x' } }, { fieldsWithOwnMessage: ['cost_price'] }), 200)
     const dates = { date: '2026-02-28T22:00:00Z', due_date: '', endDate: null, date_format: 'DD/MM/YYYY' }
     assert.equal(await ask({ body: { ...dates, update: 'x' }, query: { as_of: '2026-03-01' } }), 200)
   })
@@ -201,13 +201,13 @@ describe('a request', () => {
 
   it('with an unchanged form returns the stored record for PUT, and is processed for other methods', async () => {
     const rows = [
-      row(
+      route(
         'GET',
         'staff',
         [],
         endpoint(() => 'stored'),
       ),
-      row(
+      route(
         ['PUT', 'POST', 'DELETE'],
         'staff',
         [],
@@ -223,7 +223,7 @@ describe('a request', () => {
         body: { isUnchanged: true },
       })
       ctx.session = session
-      return (await answerOf(ctx, () => dispatch([{ prefix: '/api/', rows }], ctx))).body.data
+      return (await answerOf(ctx, () => dispatch([{ prefix: '/api/', routes: rows }], ctx))).body.data
     }
     assert.deepEqual(
       [await ask('PUT'), await ask('POST'), await ask('DELETE')],

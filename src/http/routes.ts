@@ -23,8 +23,8 @@ export interface Route {
 /** Routes with a common path prefix, and the response if none of them matches. */
 export interface Section {
   prefix: string
-  rows: readonly Route[]
-  /** Guards for all rows of the section. */
+  routes: readonly Route[]
+  /** Guards for all routes of the section. */
   guards?: readonly Guard[]
   missing?: string | Handler
 }
@@ -34,10 +34,10 @@ const list = <T>(value: T | readonly T[]): readonly T[] =>
 
 /**
  * Defines a route. Paths are relative to the section's prefix. `:name` matches one segment, which is
- * passed undecoded in `ctx.params`, and `(open|close)` matches either word. If several rows match,
+ * passed undecoded in `ctx.params`, and `(open|close)` matches either word. If several routes match,
  * the first one is used.
  */
-export function row(
+export function route(
   methods: string | readonly string[],
   paths: string | readonly string[],
   guards: Guard | readonly Guard[],
@@ -65,23 +65,23 @@ export function decodedId({ params }: Ctx): string {
 
 export interface Match {
   section: Section
-  row?: Route
+  route?: Route
   params: Record<string, string>
 }
 
 /**
- * Finds the first row that matches. If a section with this prefix defines `missing`, the search
- * ends there without a row.
+ * Finds the first route that matches. If a section with this prefix defines `missing`, the search
+ * ends there without a route.
  */
 export function findRoute(sections: readonly Section[], method: string, path: string): Match | undefined {
   for (const section of sections) {
     if (!path.startsWith(section.prefix)) continue
     const rest = path.slice(section.prefix.length)
-    for (const candidate of section.rows) {
+    for (const candidate of section.routes) {
       if (!candidate.methods.includes(method)) continue
       for (const pattern of candidate.patterns) {
         const match = pattern.exec(rest)
-        if (match) return { section, row: candidate, params: { ...match.groups } }
+        if (match) return { section, route: candidate, params: { ...match.groups } }
       }
     }
     if (section.missing !== undefined) return { section, params: {} }
@@ -94,7 +94,7 @@ export async function dispatch(sections: readonly Section[], ctx: Ctx): Promise<
   const match = findRoute(sections, ctx.method, ctx.path)
   if (!match) return false
   if (!runGuards(ctx, match.section.guards ?? [])) return true
-  if (!match.row) {
+  if (!match.route) {
     const { missing } = match.section
     if (typeof missing === 'function') await missing(ctx)
     else sendNotFound(ctx.res, missing)
@@ -102,7 +102,7 @@ export async function dispatch(sections: readonly Section[], ctx: Ctx): Promise<
   }
   ctx.params = { id: '', ...match.params }
   if (ctx.asRead || ctx.isUnchanged) ctx.readRecord = readerFor(sections, ctx)
-  const { guards, run } = match.row
+  const { guards, run } = match.route
   if (runGuards(ctx, guards)) await announceChanges(ctx, guards, () => run(ctx))
   return true
 }
@@ -114,12 +114,12 @@ export async function dispatch(sections: readonly Section[], ctx: Ctx): Promise<
  */
 function readerFor(sections: readonly Section[], ctx: Ctx): Ctx['readRecord'] {
   const { path } = ctx
-  for (const place of [path, path.slice(0, path.lastIndexOf('/'))]) {
-    const { section, row } = findRoute(sections, 'GET', place) ?? {}
-    const read = row?.run.read
+  for (const address of [path, path.slice(0, path.lastIndexOf('/'))]) {
+    const { section, route } = findRoute(sections, 'GET', address) ?? {}
+    const read = route?.run.read
     if (!read) continue
     return () => {
-      if (runGuards(ctx, [...(section?.guards ?? []), ...row.guards])) return read(ctx)
+      if (runGuards(ctx, [...(section?.guards ?? []), ...route.guards])) return read(ctx)
       throw new Refusal('لا تملك صلاحية الاطلاع على هذا السجل.', { status: 403, code: 'FORBIDDEN' })
     }
   }

@@ -46,7 +46,7 @@ export interface DocumentKind {
   opensYear?: string
   isByHand?: boolean
   /** Whether the journal updates the balance of customers and suppliers. Other documents do that themselves. */
-  movesParties?: boolean
+  updatesPartyBalances?: boolean
   /** How to correct these entries if their document cannot be cancelled on a screen. */
   undoneBy?: 'JOURNAL' | 'ADJUSTMENT'
   /** Values of `reference_type` in stock moves, and what the goods of each cost. */

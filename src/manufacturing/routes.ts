@@ -3,7 +3,7 @@ import { hideFields } from '../access/hiddenFields.ts'
 import type { Ctx } from '../http/context.ts'
 import { endpoint } from '../http/endpoint.ts'
 import { can, requireAuth } from '../http/guards.ts'
-import { type Route, row } from '../http/routes.ts'
+import { type Route, route } from '../http/routes.ts'
 import { getBom, getBoms } from './bills/bills.ts'
 import { createBom, deleteBom, toggleBomActive, updateBom } from './bills/maintenance.ts'
 import { calculateRequirements } from './bills/scaling.ts'
@@ -11,7 +11,7 @@ import { getCostCenters } from './costCenters.ts'
 import { calculateProductionOrderCosting } from './costing/orderCosting.ts'
 import { calculateProductProfitability } from './costing/profitability.ts'
 import { determineReturnOrReversalValuation } from './costing/returnValuation.ts'
-import { orderRows } from './orders/routes.ts'
+import { orderRoutes } from './orders/routes.ts'
 
 const viewBills = can('manufacturing.bom.view')
 
@@ -28,58 +28,58 @@ const showBill = endpoint(({ companyId, params }) => getBom(companyId, params.id
 
 const ownMessage = { message: ({ message }: { message: string }) => message }
 
-const billRows: Route[] = [
-  row(
+const billRoutes: Route[] = [
+  route(
     'GET',
     'boms',
     can(CHOOSING_KEYS.boms),
     endpoint((ctx) => hideFields(ctx, ['manufacturing.bom.view'], /cost/i, findBills(ctx))),
   ),
-  row(
+  route(
     'GET',
     'boms/print',
     [requireAuth, can('manufacturing.bom.print_list', 'manufacturing.bom.print')],
     endpoint(findBills),
   ),
-  row(
+  route(
     'POST',
     'boms',
     can('manufacturing.bom.create'),
     endpoint((ctx) => createBom(ctx, ctx.body), {
-      numberWords: ['quantity'],
+      fieldsWithOwnMessage: ['quantity'],
       status: 201,
       message: 'تم إنشاء قائمة المواد (BOM) بنجاح.',
     }),
   ),
-  row(
+  route(
     'POST',
     'boms/calculate',
     viewBills,
     endpoint(({ companyId, body }) => calculateRequirements(companyId, body)),
   ),
-  row(
+  route(
     'PUT',
     'boms/:id/toggle-active',
     can('manufacturing.bom.edit'),
     endpoint((ctx) => toggleBomActive(ctx, ctx.params.id), ownMessage),
   ),
-  row(
+  route(
     'GET',
     'boms/:id/print',
     [requireAuth, can('manufacturing.bom.print_details', 'manufacturing.bom.print')],
     showBill,
   ),
-  row('GET', 'boms/:id', viewBills, showBill),
-  row(
+  route('GET', 'boms/:id', viewBills, showBill),
+  route(
     'PUT',
     'boms/:id',
     can('manufacturing.bom.edit'),
     endpoint((ctx) => updateBom(ctx, ctx.params.id, ctx.body), {
-      numberWords: ['quantity'],
+      fieldsWithOwnMessage: ['quantity'],
       message: 'تم تحديث قائمة المواد (BOM) بنجاح.',
     }),
   ),
-  row(
+  route(
     'DELETE',
     'boms/:id',
     can('manufacturing.bom.delete'),
@@ -91,20 +91,20 @@ const billRows: Route[] = [
 const namedYear = ({ query, req }: Ctx): string | undefined =>
   query.fiscal_year_id || query.fiscalYearId || [req.headers['x-fiscal-year-id']].flat()[0]
 
-const costingRows: Route[] = [
-  row(
+const costingRoutes: Route[] = [
+  route(
     'GET',
     'cost-centers',
     can('accounting.account.view', 'manufacturing.order.view'),
     endpoint(({ companyId }) => getCostCenters(companyId)),
   ),
-  row(
+  route(
     'GET',
     ['production-orders/:id/costing', 'costing/production-orders/:id'],
     can('manufacturing.order.view'),
     endpoint(({ companyId, params }) => calculateProductionOrderCosting(companyId, params.id)),
   ),
-  row(
+  route(
     'GET',
     'costing/product-profitability',
     can('accounting.report.view', 'manufacturing.order.view'),
@@ -114,7 +114,7 @@ const costingRows: Route[] = [
       return calculateProductProfitability(ctx.companyId, filters)
     }),
   ),
-  row(
+  route(
     'POST',
     'costing/reversal-valuation',
     can('accounting.report.view', 'inventory.product.view'),
@@ -122,4 +122,4 @@ const costingRows: Route[] = [
   ),
 ]
 
-export const manufacturingRows: Route[] = [...billRows, ...orderRows, ...costingRows]
+export const manufacturingRoutes: Route[] = [...billRoutes, ...orderRoutes, ...costingRoutes]

@@ -2,7 +2,7 @@ import { CHOOSING_KEYS } from '../../core/permissions.ts'
 import { hideFields } from '../access/hiddenFields.ts'
 import { endpoint } from '../http/endpoint.ts'
 import { can } from '../http/guards.ts'
-import { type Route, row } from '../http/routes.ts'
+import { type Route, route } from '../http/routes.ts'
 import { ensureCustomerAdvanceAccount, ensureLinkedAccount } from '../ledger/chart/linked.ts'
 import { CUSTOMERS, type PartyKind, SUPPLIERS } from './kinds.ts'
 import { createParty, deleteParty, updateParty } from './maintenance.ts'
@@ -12,7 +12,7 @@ function rowsOf(kind: PartyKind): Route[] {
   const { table, permission, balanceKeys, texts } = kind
   const view = can(`${permission}.view`)
   return [
-    row(
+    route(
       'GET',
       table,
       can(CHOOSING_KEYS[table]),
@@ -22,13 +22,13 @@ function rowsOf(kind: PartyKind): Route[] {
         return hideFields(ctx, balanceKeys, /owed/, choices)
       }),
     ),
-    row(
+    route(
       'POST',
       table,
       can(`${permission}.create`),
       endpoint((ctx) => createParty(ctx, kind, ctx.body), { status: 201, message: texts.created }),
     ),
-    row(
+    route(
       'GET',
       `${table}/:id/account`,
       view,
@@ -36,19 +36,19 @@ function rowsOf(kind: PartyKind): Route[] {
         missing: texts.missing,
       }),
     ),
-    row(
+    route(
       'GET',
       `${table}/:id`,
       view,
       endpoint(({ companyId, params }) => getParty(companyId, kind, params.id), { missing: texts.missing }),
     ),
-    row(
+    route(
       'PUT',
       `${table}/:id`,
       can(`${permission}.edit`),
       endpoint((ctx) => updateParty(ctx, kind, ctx.params.id, ctx.body), { message: texts.updated }),
     ),
-    row(
+    route(
       'DELETE',
       `${table}/:id`,
       can(`${permission}.delete`),
@@ -57,8 +57,8 @@ function rowsOf(kind: PartyKind): Route[] {
   ]
 }
 
-export const partyRows: Route[] = [
-  row(
+export const partyRoutes: Route[] = [
+  route(
     'POST',
     'customers/:id/advance-account',
     can('sales.customer.edit'),

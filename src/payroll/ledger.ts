@@ -11,7 +11,7 @@ import { assertOpenFor } from '../ledger/fiscal/postingGate.ts'
 import { auditActionOf, auditEntry, authorOf } from '../ledger/journal/audit.ts'
 import { validateLines } from '../ledger/journal/checks.ts'
 import { getJournalEntry } from '../ledger/journal/queries.ts'
-import { mirrorEntry } from '../ledger/journal/writer.ts'
+import { writeReversal } from '../ledger/journal/writer.ts'
 import './documentKinds.ts'
 
 /** Account codes by purpose, the preferred one first. */
@@ -95,7 +95,7 @@ export function postCounterEntry(
   assertOpenFor(ctx, 'ENTRY_REVERSAL', date)
   validateLines(companyId, entry.lines)
   assertOpenFor(ctx, 'ENTRY', date, { fiscalYearId: resolveFiscalYearIdForDate(companyId, date) })
-  const id = mirrorEntry(entry, {
+  const id = writeReversal(entry, {
     date,
     description,
     reason: memo,

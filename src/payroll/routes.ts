@@ -20,66 +20,70 @@ import {
   toggleSalaryComponentStatus,
   updateSalaryComponent,
 } from './components/maintenance.ts'
-import { act, create, filtersOf, read, readOne } from './rows.ts'
-import { runRows } from './runs/routes.ts'
+import { actionRoute, creationRoute, filtersOf, readingRoute, recordRoute } from './rows.ts'
+import { runRoutes } from './runs/routes.ts'
 
-const componentRows: Route[] = [
-  read('components', (ctx) => getSalaryComponents(ctx, ctx.query)),
-  create('components', createSalaryComponent, 'تم إضافة مكون الراتب بنجاح.'),
-  readOne('components', getSalaryComponent, MISSING_COMPONENT),
-  act('components/:id', updateSalaryComponent, 'تم تحديث مكون الراتب بنجاح.', 'PUT'),
-  act('components/:id', deleteSalaryComponent, ({ message }) => message, 'DELETE'),
-  act('components/:id/toggle', toggleSalaryComponentStatus, ({ is_active }) =>
+const componentRoutes: Route[] = [
+  readingRoute('components', (ctx) => getSalaryComponents(ctx, ctx.query)),
+  creationRoute('components', createSalaryComponent, 'تم إضافة مكون الراتب بنجاح.'),
+  recordRoute('components', getSalaryComponent, MISSING_COMPONENT),
+  actionRoute('components/:id', updateSalaryComponent, 'تم تحديث مكون الراتب بنجاح.', 'PUT'),
+  actionRoute('components/:id', deleteSalaryComponent, ({ message }) => message, 'DELETE'),
+  actionRoute('components/:id/toggle', toggleSalaryComponentStatus, ({ is_active }) =>
     is_active ? 'تم تفعيل مكون الراتب.' : 'تم تعطيل مكون الراتب.',
   ),
 ]
 
-const assignmentRows: Route[] = [
-  read('assignments', (ctx) => getEmployeeSalaryComponents(ctx, filtersOf(ctx))),
-  create('assignments', assignEmployeeSalaryComponent, 'تم تخصيص بند الراتب للموظف بنجاح.'),
-  act(
+const assignmentRoutes: Route[] = [
+  readingRoute('assignments', (ctx) => getEmployeeSalaryComponents(ctx, filtersOf(ctx))),
+  creationRoute('assignments', assignEmployeeSalaryComponent, 'تم تخصيص بند الراتب للموظف بنجاح.'),
+  actionRoute(
     'assignments/:id/override',
     overrideEmployeeSalaryComponent,
     'تم حفظ الاستثناء وتوثيقه في سجل المراجعة بنجاح.',
   ),
-  act(
+  actionRoute(
     'assignments/:id/deactivate',
     deactivateEmployeeSalaryComponent,
     'تم إيقاف / عكس تخصيص بند الراتب مع حفظ السجل التاريخي.',
   ),
 ]
 
-const advanceRows: Route[] = [
-  read('advances', (ctx) => getEmployeeAdvances(ctx, filtersOf(ctx))),
-  create('advances', createEmployeeAdvance, 'تم تسجيل طلب السلفة وإنشاء جدول الأقساط بنجاح.', {
-    hasDateWords: true,
+const advanceRoutes: Route[] = [
+  readingRoute('advances', (ctx) => getEmployeeAdvances(ctx, filtersOf(ctx))),
+  creationRoute('advances', createEmployeeAdvance, 'تم تسجيل طلب السلفة وإنشاء جدول الأقساط بنجاح.', {
+    hasOwnDateMessage: true,
   }),
-  readOne('advances', getEmployeeAdvance, MISSING_ADVANCE),
-  act('advances/:id/approve', approveEmployeeAdvance, 'تم اعتماد السلفة بنجاح.'),
-  act('advances/:id/reject', rejectEmployeeAdvance, 'تم رفض طلب السلفة.'),
-  act('advances/:id/disburse', disburseEmployeeAdvance, 'تم تفعيل صرف السلفة وتحديث رصيدها القائم بنجاح.'),
-  act(
+  recordRoute('advances', getEmployeeAdvance, MISSING_ADVANCE),
+  actionRoute('advances/:id/approve', approveEmployeeAdvance, 'تم اعتماد السلفة بنجاح.'),
+  actionRoute('advances/:id/reject', rejectEmployeeAdvance, 'تم رفض طلب السلفة.'),
+  actionRoute(
+    'advances/:id/disburse',
+    disburseEmployeeAdvance,
+    'تم تفعيل صرف السلفة وتحديث رصيدها القائم بنجاح.',
+  ),
+  actionRoute(
     'advances/:id/repay',
     recordAdvanceRepayment,
     'تم تسجيل السداد وتحديث جدول الأقساط والرصيد المتبقي بنجاح.',
   ),
-  act('advances/:id/reverse', reverseEmployeeAdvance, 'تم عكس / إلغاء السلفة مع حفظ السجل التاريخي.'),
-  act(
+  actionRoute('advances/:id/reverse', reverseEmployeeAdvance, 'تم عكس / إلغاء السلفة مع حفظ السجل التاريخي.'),
+  actionRoute(
     'installments/:id/override',
     overrideAdvanceInstallment,
     'تم تعديل / تأجيل قسط السلفة وتوثيق الاستثناء بنجاح.',
   ),
-  act(
+  actionRoute(
     'installments/:id/review',
     reviewAdvanceInstallmentForPayroll,
     'تم تحديث حالة مراجعة القسط لمسير الرواتب.',
   ),
 ]
 
-export const payrollRows: Route[] = [
-  ...componentRows,
-  ...assignmentRows,
-  ...advanceRows,
-  read('audit', (ctx) => getCompensationAuditLogs(ctx, filtersOf(ctx))),
-  ...runRows,
+export const payrollRoutes: Route[] = [
+  ...componentRoutes,
+  ...assignmentRoutes,
+  ...advanceRoutes,
+  readingRoute('audit', (ctx) => getCompensationAuditLogs(ctx, filtersOf(ctx))),
+  ...runRoutes,
 ]

@@ -5,39 +5,39 @@
 import type { Ctx } from '../http/context.ts'
 import { type EndpointOptions, endpoint } from '../http/endpoint.ts'
 import { requireAuth } from '../http/guards.ts'
-import { type Route, row } from '../http/routes.ts'
+import { type Route, route } from '../http/routes.ts'
 
 type Service<Result> = (ctx: Ctx, id: string, body: Ctx['body']) => Result
 
-export const read = <Result extends object>(path: string, service: (ctx: Ctx) => Result): Route =>
-  row('GET', `payroll/${path}`, requireAuth, endpoint<object>(service))
+export const readingRoute = <Result extends object>(path: string, service: (ctx: Ctx) => Result): Route =>
+  route('GET', `payroll/${path}`, requireAuth, endpoint<object>(service))
 
-export const readOne = <Result extends object>(
+export const recordRoute = <Result extends object>(
   path: string,
   service: (ctx: Ctx, id: string) => Result | undefined,
   missing: string,
 ): Route =>
-  row(
+  route(
     'GET',
     `payroll/${path}/:id`,
     requireAuth,
     endpoint<object | undefined>((ctx) => service(ctx, ctx.params.id), { missing }),
   )
 
-export const create = <Result extends object>(
+export const creationRoute = <Result extends object>(
   path: string,
   service: (ctx: Ctx, body: Ctx['body']) => Result,
   message: string,
-  options?: Pick<EndpointOptions<object>, 'hasDateWords'>,
+  options?: Pick<EndpointOptions<object>, 'hasOwnDateMessage'>,
 ): Route =>
-  row(
+  route(
     'POST',
     `payroll/${path}`,
     requireAuth,
     endpoint<object>((ctx) => service(ctx, ctx.body), { status: 201, message, ...options }),
   )
 
-export function act<Result extends object>(
+export function actionRoute<Result extends object>(
   path: string,
   service: Service<Result>,
   message: string | ((result: Result) => string),
@@ -45,7 +45,7 @@ export function act<Result extends object>(
 ): Route {
   const messageOf = typeof message === 'string' ? message : (result: object) => message(result as Result)
   const run = endpoint<object>((ctx) => service(ctx, ctx.params.id, ctx.body), { message: messageOf })
-  return row(method, `payroll/${path}`, requireAuth, run)
+  return route(method, `payroll/${path}`, requireAuth, run)
 }
 
 /** Accepts filter names in snake case and in camel case. Empty filters are ignored. */

@@ -4,7 +4,7 @@ import type { Ctx } from '../http/context.ts'
 import { endpoint } from '../http/endpoint.ts'
 import { requireAuth, requireCompanyAdmin } from '../http/guards.ts'
 import { SERVICE } from '../http/otherServers.ts'
-import { row } from '../http/routes.ts'
+import { route } from '../http/routes.ts'
 import { getAuthoritativeContact, getPublicContact, updateContactSettings } from './contact.ts'
 import { getSanitizedDiagnostics } from './diagnostics.ts'
 import { FAQ } from './faq.ts'
@@ -12,22 +12,22 @@ import { createInquiry } from './inquiries/intake.ts'
 import { applyUpdate, CURRENT_VERSION, checkUpdate } from './updates.ts'
 
 /** Routes that require no session. */
-export const publicRows = [
-  row(
+export const publicRoutes = [
+  route(
     'GET',
     'public/faq',
     [],
     endpoint(() => FAQ),
   ),
-  row('GET', 'health', [], endpoint(getHealth)),
-  row(
+  route('GET', 'health', [], endpoint(getHealth)),
+  route(
     'GET',
     'public/time',
     [],
     endpoint(getTime, { message: 'Server authoritative time retrieved successfully' }),
   ),
-  row('GET', 'public/contact', [], endpoint(getPublicContact)),
-  row(
+  route('GET', 'public/contact', [], endpoint(getPublicContact)),
+  route(
     'POST',
     ['public/inquiries', 'public/contact'],
     [],
@@ -37,13 +37,13 @@ export const publicRows = [
       { status: 201, message: ({ message }) => message },
     ),
   ),
-  row(
+  route(
     'GET',
     'updates/check',
     [],
     endpoint((ctx) => checkUpdate(versionOf(ctx, ctx.query.version))),
   ),
-  row(
+  route(
     'POST',
     'updates/apply',
     [],
@@ -53,14 +53,14 @@ export const publicRows = [
   ),
 ]
 
-export const supportRows = [
-  row(
+export const supportRoutes = [
+  route(
     'GET',
     'contact-settings',
     requireAuth,
     endpoint(({ user }) => (user.company_id ? getAuthoritativeContact(user.company_id) : getPublicContact())),
   ),
-  row(
+  route(
     'PUT',
     'contact-settings',
     requireCompanyAdmin,
@@ -68,7 +68,7 @@ export const supportRows = [
       message: 'تم تحديث بيانات التواصل والدعم الفني للشركة بنجاح.',
     }),
   ),
-  row(
+  route(
     'GET',
     'support/diagnostics',
     requireCompanyAdmin,

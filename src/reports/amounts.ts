@@ -23,15 +23,15 @@ export const add = (a: Movement, b: Movement): Movement => ({
   credit: a.credit + b.credit,
 })
 
-export const rounded = ({ debit, credit }: Movement, places: number): Movement => ({
-  debit: round(debit, places),
-  credit: round(credit, places),
+export const rounded = ({ debit, credit }: Movement, decimals: number): Movement => ({
+  debit: round(debit, decimals),
+  credit: round(credit, decimals),
 })
 
 /** Compares a balance of the ledger with that of other records. */
-export function compareControl(ledger: number, books: number, places: number): Comparison {
-  const difference = round(Math.abs(round(ledger, places) - round(books, places)), places)
-  return { status: difference < tolerances(places).zero ? 'RECONCILED' : 'DISCREPANCY', difference }
+export function compareControl(ledger: number, books: number, decimals: number): Comparison {
+  const difference = round(Math.abs(round(ledger, decimals) - round(books, decimals)), decimals)
+  return { status: difference < tolerances(decimals).zero ? 'RECONCILED' : 'DISCREPANCY', difference }
 }
 
 /** An amount for use in a sentence, such as "12.5 EGP". */

@@ -2,7 +2,7 @@ import type { Ctx } from '../http/context.ts'
 import { endpoint } from '../http/endpoint.ts'
 import { can } from '../http/guards.ts'
 import { Refusal } from '../http/refusal.ts'
-import { type Route, row } from '../http/routes.ts'
+import { type Route, route } from '../http/routes.ts'
 import { getTrialBalance } from '../ledger/journal/trialBalance.ts'
 import { getWarehouseMovementReport, sentFilters } from '../stock/moves/movementReport.ts'
 import { getBalanceSheet } from './balanceSheet.ts'
@@ -63,14 +63,14 @@ function summary(ctx: Ctx): object {
   return report(ctx)
 }
 
-export const projectRows: Route[] = [
-  row(
+export const projectRoutes: Route[] = [
+  route(
     'GET',
     'projects',
     can('projects.project.view'),
     endpoint(({ companyId }) => getProjects(companyId)),
   ),
-  row(
+  route(
     'POST',
     'projects',
     can('projects.project.create'),
@@ -81,8 +81,8 @@ export const projectRows: Route[] = [
   ),
 ]
 
-export const reportRows: Route[] = [
-  row(
+export const reportRoutes: Route[] = [
+  route(
     'GET',
     'reports/trial-balance-statement',
     view,
@@ -96,19 +96,19 @@ export const reportRows: Route[] = [
       }),
     ),
   ),
-  row(
+  route(
     'GET',
     ['reports/income-statement', 'reports/pnl', 'reports/profit-loss'],
     view,
     endpoint(({ companyId, query }) => getIncomeStatement(companyId, statementFilters(query))),
   ),
-  row(
+  route(
     'GET',
     'reports/balance-sheet',
     view,
     endpoint(({ companyId, query }) => getBalanceSheet(companyId, statementFilters(query))),
   ),
-  row(
+  route(
     'GET',
     ['reports/sales-customers', 'reports/sales'],
     can('accounting.report.view', 'sales.customer.view', 'sales.invoice.view'),
@@ -123,13 +123,13 @@ export const reportRows: Route[] = [
       }),
     ),
   ),
-  row(
+  route(
     'GET',
     'reports/account-mappings',
     view,
     endpoint(({ companyId }) => getAccountMappings(companyId)),
   ),
-  row(
+  route(
     'PUT',
     'reports/account-mappings/:id',
     can('accounting.account.edit'),
@@ -138,5 +138,5 @@ export const reportRows: Route[] = [
       missing: 'الحساب غير موجود في دليل حسابات الشركة.',
     }),
   ),
-  row('GET', 'reports/:id', view, endpoint(summary)),
+  route('GET', 'reports/:id', view, endpoint(summary)),
 ]

@@ -120,7 +120,7 @@ export interface BalanceLine {
   accounts: BalanceAccount[]
 }
 
-type Block<Place extends readonly string[]> = Record<LineIn<Place>, BalanceLine>
+type Block<Path extends readonly string[]> = Record<LineIn<Path>, BalanceLine>
 
 export interface BalanceSheet {
   company: Company

@@ -16,13 +16,13 @@ import { reconciliationAudit } from './reconciliationAudit.ts'
 const ctx = ctxOf()
 generateFiscalYearPeriods(ctx, addYear(2026, { is_active: 1 }))
 seedDefaultAccounts(COMPANY)
-const place = createWarehouse(ctx, { name: 'المخزن' }).id
+const warehouse = createWarehouse(ctx, { name: 'المخزن' }).id
 insertRow('products', { id: 'tea', company_id: COMPANY, name: 'شاي', cost_price: 10 })
 
 function write(docType: string, documentDate: string, quantity: number): string {
   const items = [{ productId: 'tea', quantity, unitCost: 10 }]
-  const places = { sourceWarehouseId: place, destinationWarehouseId: place }
-  const { id } = createDocument(ctx, { docType, documentDate, items, ...places })
+  const warehouses = { sourceWarehouseId: warehouse, destinationWarehouseId: warehouse }
+  const { id } = createDocument(ctx, { docType, documentDate, items, ...warehouses })
   return postDocument(ctx, id).journalEntryId ?? ''
 }
 

@@ -15,7 +15,7 @@ import { endpoint } from '../http/endpoint.ts'
 import { sendSuccess } from '../http/envelope.ts'
 import { requireAuth } from '../http/guards.ts'
 import { Refusal } from '../http/refusal.ts'
-import { row } from '../http/routes.ts'
+import { route } from '../http/routes.ts'
 import { chooseBooks } from './booksChoice.ts'
 import { companyToOpen, examineFolder, shown } from './existingCompany.ts'
 import { completeFirstRun } from './firstRun.ts'
@@ -26,13 +26,13 @@ import { registerTenantInBackground } from './signUp.ts'
 import { getSetupStatus } from './status.ts'
 import type { SetupOffer, ValidDirectory } from './types.ts'
 
-export const setupRows = [
-  row('GET', 'setup/status', [], endpoint(getOffer)),
-  row('POST', 'setup/validate-directory', allowSetupCaller, endpoint(validateDirectory)),
-  row('POST', 'setup/first-run', allowSetupCaller, endpoint(setUp, { onWholeFile: true })),
-  row('POST', 'setup/resume', allowSetupCaller, endpoint(resume, { onWholeFile: true })),
-  row('POST', 'setup/books', [], endpoint(chooseBooks, { onWholeFile: true })),
-  row(
+export const setupRoutes = [
+  route('GET', 'setup/status', [], endpoint(getOffer)),
+  route('POST', 'setup/validate-directory', allowSetupCaller, endpoint(validateDirectory)),
+  route('POST', 'setup/first-run', allowSetupCaller, endpoint(setUp, { onWholeFile: true })),
+  route('POST', 'setup/resume', allowSetupCaller, endpoint(resume, { onWholeFile: true })),
+  route('POST', 'setup/books', [], endpoint(chooseBooks, { onWholeFile: true })),
+  route(
     'GET',
     'storage/config',
     [requireAuth, requireInstallationAdmin],
@@ -42,7 +42,7 @@ export const setupRows = [
       return getStorageDetails({ path: db.getActivePath(), integrityStatus })
     }),
   ),
-  row('POST', 'auth/register', [], endpoint(register)),
+  route('POST', 'auth/register', [], endpoint(register)),
 ]
 
 function getOffer(ctx: Ctx): SetupOffer {

@@ -17,7 +17,7 @@ import { updateBillsUsing } from './products/billCosting.ts'
 import type { Product } from './products/products.ts'
 import { isNegligible } from './products/productWarehouses.ts'
 import { stockInYear, stockOfYear } from './reading.ts'
-import { beforeSettlement, type CostContext, causeOf, rememberStockBefore } from './settlement.ts'
+import { type CostContext, causeOf, rememberStockBefore } from './transactionChanges.ts'
 
 /*
  * The only module that changes the cost of a product after its creation. The cost is a weighted average, kept for each
@@ -90,15 +90,8 @@ export function registerOrderRepricing(pricing: PriceIssues): void {
   priceIssues = pricing
 }
 
-/**
- * Called for every move. The costs are updated once, at the end of the transaction, and recorded under the user of the
- * latest move.
- */
-export const updateCostsAtEnd = (ctx: Ctx): void =>
-  beforeSettlement(ctx.companyId, (lastMove) => updateCostsOfMovedGoods(ctx, lastMove))
-
 /** Recomputes the cost of every product that was moved after the row `lastMove` of `stock_moves`. */
-function updateCostsOfMovedGoods(ctx: Ctx, lastMove: number): void {
+export function updateCostsOfMovedGoods(ctx: Ctx, lastMove: number): void {
   const { companyId } = ctx
   const toReplay = movedSince(companyId, lastMove).filter((goods) => {
     const { productId, yearId, day } = goods

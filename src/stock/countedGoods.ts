@@ -16,6 +16,7 @@ import {
   getPostingAcc,
   resolveWarehouseAccount,
 } from './documents/accounts.ts'
+import { expectUnbookedDifference } from './transactionChanges.ts'
 import type { NewStockMove, StockChange } from './writer.ts'
 
 /*
@@ -63,25 +64,23 @@ export function beginReplacement(): void {
  * Books how a back-dated move changes the result of the next count, on the day of the count. Gains reduce an earlier
  * loss first, and losses an earlier gain. Manual counts have no entry, so nothing is booked for them; the difference
  * stays unexplained.
- *
- * Returns by how much the value of the warehouse's goods changes without being booked by any document.
  */
 export function bookCountedGoods(
   ctx: Ctx,
-  { productId, unitCost, referenceType }: NewStockMove,
+  { productId, unitCost, date, referenceType }: NewStockMove,
   { warehouseId, change }: StockChange,
   count: Count,
-): number {
+): void {
   const goods = { ctx, productId, unitCost, warehouseId, change, count }
   const isCountedByHand = isByHand(count.reference_type)
-  // A move without an entry of its own leaves the difference corrected here unexplained.
-  if (isByHand(referenceType) || isUnbookedKind(ctx.companyId, referenceType))
-    return isCountedByHand ? 0 : -bookDifference(goods)
-  if (isCountedByHand) return -change * (count.unit_cost ?? unitCost)
-  if (replacement().isActive)
+  if (isByHand(referenceType) || isUnbookedKind(ctx.companyId, referenceType)) {
+    // The move has no entry of its own, so the difference corrected here remains unexplained.
+    if (!isCountedByHand) expectUnbookedDifference(ctx, date, warehouseId, -bookDifference(goods))
+  } else if (isCountedByHand)
+    expectUnbookedDifference(ctx, date, warehouseId, -change * (count.unit_cost ?? unitCost))
+  else if (replacement().isActive)
     replacement().goods.set(count.id, netDifference(replacement().goods.get(count.id), goods))
   else bookDifference(goods)
-  return 0
 }
 
 /** The net difference between goods and those that they replace, at the unit cost of the larger side. */

@@ -47,9 +47,9 @@ beforeEach(() => {
 })
 
 function write(docType: string, documentDate: string, quantity: number, warehouse = main) {
-  const places = { sourceWarehouseId: warehouse, destinationWarehouseId: warehouse }
+  const warehouses = { sourceWarehouseId: warehouse, destinationWarehouseId: warehouse }
   const items = [{ productId, quantity, unitCost: 10 }]
-  const { id } = createDocument(ctx, { docType, documentDate, items, ...places })
+  const { id } = createDocument(ctx, { docType, documentDate, items, ...warehouses })
   return postDocument(ctx, id).document
 }
 
@@ -287,11 +287,11 @@ it('goods left in the previous year are not ordered again and do not prevent cha
   )
   updateProduct(ctx, productId, { warehouse_ids: [main, shop] })
   write('RECEIPT', '2027-01-05', 30, shop)
-  const places = () =>
+  const stockByWarehouse = () =>
     getProduct(COMPANY, productId)?.assigned_warehouses.map(({ id, quantity }) => [id, quantity])
   assert.throws(() => updateProduct(ctx, productId, { warehouse_ids: [main] }), /لوجود رصيد حالي \(30\)/)
   updateProduct(ctx, productId, { warehouse_ids: [shop] })
-  assert.deepEqual(places(), [[shop, 30]])
+  assert.deepEqual(stockByWarehouse(), [[shop, 30]])
   assert.deepEqual(held(), [100, 30])
   assertStockAgrees()
   assert.throws(() => deleteProduct(ctx, productId), /رصيد مخزني قائم \(30\)/)
@@ -313,10 +313,10 @@ it('reports of a viewed year use its own costs and accounts', async (t) => {
   postDocument(ctx, late.id)
   assert.deepEqual(worth(), [30, 10])
   t.after(() => settings.remove(COMPANY, VIEWED_YEAR))
-  for (const [place, fiscalYearId] of years.entries()) {
+  for (const [i, fiscalYearId] of years.entries()) {
     settings.write(COMPANY, VIEWED_YEAR, fiscalYearId, 'general')
     const { summary, reconciliation, product } = await getWarehouseMovementReport(COMPANY, { productId })
-    const cost = worth()[place] as number
+    const cost = worth()[i] as number
     assert.deepEqual(
       [summary.current_total_valuation, product?.cost_price, getProduct(COMPANY, productId)?.cost_price],
       [10 * cost, cost, cost],
@@ -329,7 +329,7 @@ it('reports of a viewed year use its own costs and accounts', async (t) => {
       ...computeWarehouseStatsMapForFy(COMPANY, getFiscalYear(COMPANY, fiscalYearId) as FiscalYear).values(),
     ]
     assert.equal(sum(inWarehouses, 'stock_valuation'), reconciliation.gl_account_balance)
-    updateProduct(ctx, productId, { name: `${place}`, cost_price: cost })
+    updateProduct(ctx, productId, { name: `${i}`, cost_price: cost })
     assert.deepEqual(worth(), [30, 10], 'sending back the displayed cost changes nothing')
   }
   settings.write(COMPANY, VIEWED_YEAR, years[0] as string, 'general')

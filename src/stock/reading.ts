@@ -131,7 +131,7 @@ export function currentStockSql(companyId: string, { product, warehouse, kept }:
 export interface YearStock {
   cost: number
   /** False if the year has no cost of its own yet and uses the current one. */
-  isKept: boolean
+  hasOwnCost: boolean
   /**
    * By how much the goods sold in the year have cost less than their moves say. This is the value of the stock minus
    * the value of all moves, minus the same difference for goods that left without a sale.
@@ -172,7 +172,7 @@ export function stockInYear(companyId: string, yearId: string | undefined, produ
     ({ quantity, worth }) => valueAt(quantity ?? 0, cost, decimals) - (worth ?? 0),
     4,
   )
-  return { cost, isKept: own !== null, savedOnSales: difference - (saved ?? 0), held: new Map(held) }
+  return { cost, hasOwnCost: own !== null, savedOnSales: difference - (saved ?? 0), held: new Map(held) }
 }
 
 export const totalQuantity = ({ held }: Pick<YearStock, 'held'>): number =>

@@ -1,22 +1,31 @@
 import { sum, sumIf } from '../../core/aggregates.ts'
 import { round } from '../../core/numbers.ts'
-import { bookDecimals } from '../company/localization.ts'
 import { db } from '../db/connections.ts'
 import { and, type SqlClause } from '../db/sql.ts'
 import { WAS_COUNTED } from '../db/stockDays.ts'
-import type { Ctx } from '../http/context.ts'
 import { ensureInventoryPostingAccount } from '../ledger/chart/guaranteed.ts'
 import { KEEPS_GOODS } from '../ledger/chart/inventoryAccounts.ts'
 import { isUnbookedKind } from '../ledger/documentKinds.ts'
-import { getActiveFiscalYearRecord, resolveFiscalYearIdForDate } from '../ledger/fiscal/context.ts'
+import { getActiveFiscalYearRecord } from '../ledger/fiscal/context.ts'
 import { COUNTED_ENTRY, type NewLine } from '../ledger/journal/writer.ts'
+import { updateCostsOfMovedGoods } from './cost.ts'
 import { addSaleCost, bookCostChange, dayInYear, type EntryDay, entryLine, openDayIn } from './costChange.ts'
 import { bookDifference, replacedGoods } from './countedGoods.ts'
 import { resolveWarehouseAccount } from './documents/accounts.ts'
 import { updateReceiptEntries } from './documents/receiptEntries.ts'
 import { amountToBook, isLargeEnoughToBook, storeWaitingAmount } from './fractions.ts'
 import { hasActiveBill } from './products/activeBills.ts'
-import { stockInYear, type YearStock } from './reading.ts'
+import {
+  assignYear,
+  causeOf,
+  changesInYear,
+  currentStock,
+  type KnownDifference,
+  type Moved,
+  registerSettlement,
+  transactionChanges,
+  type YearChanges,
+} from './transactionChanges.ts'
 import { valueAt } from './worth.ts'
 
 /*
@@ -25,12 +34,11 @@ import { valueAt } from './worth.ts'
  *
  * A purchase books its invoice amount and a sale the cost of its day, while the stock is valued at the weighted average
  * cost. A back-dated purchase, for example, raises the average: goods sold since then have cost more than was booked.
- * The difference is found and booked once, at the end of each transaction (see `transaction` below):
+ * The difference is found and booked once, at the end of each transaction (see `registerSettlement` below):
  *
- * 1. While the transaction runs, `rememberStockBefore` stores quantity and cost of each product before its first
- *    change. `writer.ts` calls it for every stock move, `cost.ts` for every new cost.
- * 2. `updateCostsOfMovedGoods` (`cost.ts`) sets the cost that follows from the moves (`costByMoves.ts`). `cost.ts` asks
- *    for this by `beforeSettlement`.
+ * 1. While the transaction runs, `rememberStockBefore` (`transactionChanges.ts`) stores quantity and cost of each product
+ *    before its first change. `writer.ts` calls it for every stock move, `cost.ts` for every new cost.
+ * 2. `updateCostsOfMovedGoods` (`cost.ts`) sets the cost that follows from the moves (`costByMoves.ts`).
  * 3. `bookReplacedGoods` corrects what later stock counts have found (`countedGoods.ts`).
  * 4. `settle` compares, for each inventory account, by how much the value of its stock has changed with what the
  *    transaction's entries have booked there.
@@ -45,68 +53,12 @@ import { valueAt } from './worth.ts'
  * `expectDifference`, and a kind of document whose goods are not in the ledger sets `isUnbooked`.
  */
 
-/** The user is missing when a cost is only read. */
-export type CostContext = Pick<Ctx, 'companyId' | 'clientLocalDate'> & { user?: { id: string } }
-
-/** Whose goods change, on which day and by which user. */
-export interface Cause {
-  companyId: string
-  day: string
-  /** The fiscal year of the goods, if it is not that of `day`. */
-  yearId?: string | null
-  userId?: string | null
-}
-
-export const causeOf = ({ companyId, clientLocalDate, user }: CostContext, day = clientLocalDate): Cause => ({
-  companyId,
-  day,
-  userId: user?.id,
+registerSettlement(({ years, movers, lastMove }) => {
+  for (const mover of movers.values()) updateCostsOfMovedGoods(mover, lastMove)
+  bookReplacedGoods()
+  years.forEach(settle)
+  updateReceiptEntries(lastMove)
 })
-
-/** All changes of one transaction to the stock of one company and fiscal year. */
-interface YearChanges {
-  cause: Cause
-  /** Undefined until the company has a fiscal year. */
-  yearId: string | undefined
-  /** Quantity and cost of each product before its first change, by product id. */
-  stockBefore: Map<string, YearStock>
-  /** Current quantity and cost, by product id. A product is removed here when it changes. */
-  latest: Map<string, YearStock>
-  known: KnownDifference[]
-  carried: CarriedGoods[]
-  /** Date and period for the entry, if set before the end by `bookReplacedGoods`. */
-  entryDay?: EntryDay
-  decimals: number
-}
-
-/**
- * Goods whose moves were assigned to another fiscal year, and what their documents have credited to each inventory
- * account.
- */
-export interface CarriedGoods {
-  moves: readonly Moved[]
-  taken: ReadonlyMap<string, number>
-}
-
-/** A difference between the value of goods and what their document books, whose reason the document knows. */
-export interface KnownDifference {
-  /** How much more the goods are worth than the document has booked to the account `inStock`. */
-  worth: number
-  inStock: string
-  /** The other side of the difference and the text of its entry. Without it, the difference is not booked at all. */
-  against?: { accountId: string; memo: string }
-  /** The product that the difference belongs to, so that it is not taken for a gain of its own. */
-  productId?: string
-}
-
-interface Transaction {
-  /** The latest rows of both tables before the transaction. */
-  lastEntry: number
-  lastMove: number
-  changesByYear: YearChanges[]
-  /** What `beforeSettlement` has been given, by company id. */
-  costUpdates: Map<string, (lastMove: number) => void>
-}
 
 /** The changes of one product in the transaction. */
 interface Change {
@@ -120,87 +72,6 @@ interface Change {
   savedOnSales: number
 }
 
-const CHANGES_KEY = {}
-
-/**
- * Call this before moving goods of a product or changing its cost, in the same transaction. Returns quantity and cost
- * from before the transaction's first change.
- */
-export function rememberStockBefore(cause: Cause, productId: string): YearStock {
-  const ofYear = changesInYear(cause)
-  const stock = ofYear.stockBefore.get(productId) ?? currentStock(ofYear, productId)
-  ofYear.stockBefore.set(productId, stock)
-  ofYear.latest.delete(productId)
-  return stock
-}
-
-/** Announces a difference that a document makes between its goods and their account, and what to book for it. */
-export function expectDifference(cause: Cause, difference: KnownDifference): void {
-  changesInYear(cause).known.push(difference)
-}
-
-/**
- * Has the costs of a company's goods updated at the end of the transaction, before their value is compared with the
- * ledger. Only the latest function is called, with the latest row of `stock_moves` from before the transaction.
- */
-export function beforeSettlement(companyId: string, updateCosts: (lastMove: number) => void): void {
-  transaction().costUpdates.set(companyId, updateCosts)
-}
-
-/** Announces goods that move from one fiscal year to another together with the entries of their documents. */
-export function expectCarriedGoods(cause: Cause, carried: CarriedGoods): void {
-  changesInYear(cause).carried.push(carried)
-}
-
-function changesInYear(cause: Cause): YearChanges {
-  const { companyId, day } = cause
-  const { changesByYear } = transaction()
-  const yearId = cause.yearId ?? resolveFiscalYearIdForDate(companyId, day)
-  const known = changesByYear.find(
-    (ofYear) => ofYear.cause.companyId === companyId && [yearId, undefined].includes(ofYear.yearId),
-  )
-  if (!known) {
-    const decimals = bookDecimals(companyId)
-    const ofYear = {
-      cause,
-      yearId,
-      stockBefore: new Map(),
-      latest: new Map(),
-      known: [],
-      carried: [],
-      decimals,
-    }
-    changesByYear.push(ofYear)
-    return ofYear
-  }
-  if (known.yearId !== yearId) assignYear(known, yearId)
-  return known
-}
-
-/** A company's first document may create its first fiscal year, which then takes in everything from before. */
-function assignYear(ofYear: YearChanges, yearId: string | undefined): void {
-  ofYear.yearId = yearId
-  ofYear.latest.clear()
-}
-
-const transaction = (): Transaction =>
-  db.perTransaction(
-    CHANGES_KEY,
-    (): Transaction => {
-      const latest = db.get<{ entry: number | null; move: number | null }>(
-        'SELECT (SELECT MAX(rowid) FROM journal_entries) AS entry, (SELECT MAX(rowid) FROM stock_moves) AS move',
-      )
-      const [lastEntry, lastMove] = [latest?.entry ?? 0, latest?.move ?? 0]
-      return { lastEntry, lastMove, changesByYear: [], costUpdates: new Map() }
-    },
-    ({ changesByYear, costUpdates, lastMove }) => {
-      for (const updateCosts of costUpdates.values()) updateCosts(lastMove)
-      bookReplacedGoods()
-      changesByYear.forEach(settle)
-      updateReceiptEntries(lastMove)
-    },
-  )
-
 /**
  * Books the changed results of later counts, on their days. The other differences keep date and period of the latest
  * entry before these.
@@ -212,41 +83,6 @@ function bookReplacedGoods(): void {
     ofYear.entryDay = latestEntryDay(ofYear)
   }
   goods.forEach(bookDifference)
-}
-
-interface GoodsToMove {
-  productId: string
-  warehouseId: string | null | undefined
-  quantity: number
-  unitCost: number
-}
-
-/**
- * Moves goods and returns the change in the rounded value of their stock. So goods that leave piece by piece are worth
- * the same in all as if they had left at once. If the stock has changed by another quantity, as before a count, the
- * value of the goods themselves is returned.
- */
-export function measureValueChange(cause: Cause, goods: GoodsToMove, move: () => unknown): number {
-  const { productId, warehouseId, quantity, unitCost } = goods
-  const ofYear = changesInYear(cause)
-  const { decimals } = ofYear
-  const stockBefore = currentStock(ofYear, productId)
-  if (!ofYear.stockBefore.has(productId)) ofYear.stockBefore.set(productId, stockBefore)
-  move()
-  const before = quantityAt(stockBefore.held, warehouseId)
-  const after = quantityAt(currentStock(ofYear, productId).held, warehouseId)
-  return round(Math.abs(after - before) - quantity, 4) === 0
-    ? round(Math.abs(valueAt(after, unitCost, decimals) - valueAt(before, unitCost, decimals)), decimals)
-    : valueAt(quantity, unitCost, decimals)
-}
-
-const quantityAt = (held: YearStock['held'], warehouseId: string | null | undefined): number =>
-  warehouseId ? (held.get(warehouseId) ?? 0) : sum([...held.values()], undefined, 4)
-
-function currentStock({ cause: { companyId }, yearId, latest }: YearChanges, productId: string): YearStock {
-  const stock = latest.get(productId) ?? stockInYear(companyId, yearId, productId)
-  latest.set(productId, stock)
-  return stock
 }
 
 function settle(ofYear: YearChanges): void {
@@ -377,22 +213,12 @@ function changesOf(ofYear: YearChanges): Change[] {
   })
 }
 
-/** Total value of the moves of a product in a warehouse, for one kind of document. */
-export interface Moved {
-  product_id: string
-  warehouse_id: string | null
-  reference_type: string
-  worth: number
-  /** Set for goods from another fiscal year: manual moves have no entry that could be taken over. */
-  isByHand?: number
-}
-
 const movesOf = ({ cause: { companyId }, yearId }: YearChanges): Moved[] =>
   db.all<Moved>(
     `SELECT product_id, warehouse_id, reference_type, TOTAL(IIF(type = 'TRANSFER' OR ${WAS_COUNTED('stock_moves')}, 0, stock_change * unit_cost)) AS worth
      FROM stock_moves NOT INDEXED WHERE rowid > ? AND company_id = ? AND fiscal_year_id IS ?
      GROUP BY product_id, warehouse_id, reference_type`,
-    transaction().lastMove,
+    transactionChanges().lastMove,
     companyId,
     yearId,
   )
@@ -426,7 +252,7 @@ const entriesOf = ({ cause: { companyId }, yearId }: YearChanges): SqlClause =>
     {
       // Without this hint, SQLite expects many entries and starts with the accounts.
       sql: `LIKELIHOOD(je.rowid > ?, 0.0001) AND je.company_id = ? AND ${COUNTED_ENTRY('je')}`,
-      params: [transaction().lastEntry, companyId],
+      params: [transactionChanges().lastEntry, companyId],
     },
     yearId
       ? {

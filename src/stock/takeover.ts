@@ -5,14 +5,14 @@ import { WAS_COUNTED } from '../db/stockDays.ts'
 import { beforeReassignment } from '../ledger/fiscal/reassignment.ts'
 import { COUNTED_ENTRY } from '../ledger/journal/writer.ts'
 import { recomputeCostInYear } from './cost.ts'
+import { bookedBy } from './settlement.ts'
 import {
-  bookedBy,
   type CarriedGoods,
   causeOf,
   expectCarriedGoods,
   type Moved,
   rememberStockBefore,
-} from './settlement.ts'
+} from './transactionChanges.ts'
 
 interface MovesToTakeOver extends Moved {
   /** Null if the company had closed all its fiscal years. */

@@ -1,24 +1,22 @@
 import { randomUUID } from 'node:crypto'
 import { sum } from '../../core/aggregates.ts'
 import { isExact, round } from '../../core/numbers.ts'
-import { bookDecimals } from '../company/localization.ts'
 import { existingUserId } from '../company/users.ts'
 import { newRowId } from '../db/codes.ts'
 import { db } from '../db/connections.ts'
 import { insertRow } from '../db/rows.ts'
 import type { Ctx } from '../http/context.ts'
 import { Refusal } from '../http/refusal.ts'
-import { ensureInventoryPostingAccount } from '../ledger/chart/guaranteed.ts'
 import { resolveFiscalYearIdForDate } from '../ledger/fiscal/context.ts'
 import { assertInYear } from '../ledger/fiscal/missingYear.ts'
-import { addSavedOnUnsold, copyCostToYear, updateCostsAtEnd } from './cost.ts'
+import { addSavedOnUnsold, copyCostToYear } from './cost.ts'
 import { bookCountedGoods } from './countedGoods.ts'
 import { addMoveToDays, type Count, heldOn, positionOfReversal, undoneOf } from './days.ts'
 import { isByHand } from './documentKinds.ts'
-import { resolveWarehouseAccount } from './documents/accounts.ts'
 import { stockInYear } from './reading.ts'
+import './settlement.ts'
 import './takeover.ts'
-import { causeOf, expectDifference, rememberStockBefore } from './settlement.ts'
+import { causeOf, expectUnbookedDifference, recordMover, rememberStockBefore } from './transactionChanges.ts'
 
 /*
  * The only module that writes stock moves. `writeStockMove` also updates everything derived from them: daily balances,
@@ -83,7 +81,7 @@ export function writeStockMove(ctx: Ctx, asked: NewStockMove): WrittenStockMove 
     const { date, type } = move
     const yearId = move.fiscalYearId ?? resolveFiscalYearIdForDate(companyId, date)
     const stockBefore = rememberStockBefore({ ...causeOf(ctx, date), yearId }, move.productId)
-    if (yearId && !stockBefore.isKept) copyCostToYear(yearId, move.productId)
+    if (yearId && !stockBefore.hasOwnCost) copyCostToYear(yearId, move.productId)
     const undone = move.isCount ? undoneOf(companyId, move.productId, move.warehouseId ?? null, date) : 0
     const changes = changesOf(companyId, move, undone)
     const row = {
@@ -125,8 +123,7 @@ export function writeStockMove(ctx: Ctx, asked: NewStockMove): WrittenStockMove 
     })
     for (const { count, ...change } of written)
       if (count) {
-        const unbooked = bookCountedGoods(ctx, move, change, count)
-        expectUnbookedDifference(ctx, date, change.warehouseId, unbooked)
+        bookCountedGoods(ctx, move, change, count)
         addSavedOnUnsold(yearId, move.productId, change.change * ((count.unit_cost ?? 0) - stockBefore.cost))
       } else if (isByHand(move.referenceType)) {
         // Read the cost again, because a bill of materials may have changed it since the start of the transaction.
@@ -134,7 +131,7 @@ export function writeStockMove(ctx: Ctx, asked: NewStockMove): WrittenStockMove 
         expectUnbookedDifference(ctx, date, change.warehouseId, change.change * cost)
       }
     updateStoredTotals(companyId, move.productId, written)
-    updateCostsAtEnd(ctx)
+    recordMover(ctx)
     return {
       id: row.id,
       moveNumber: row.move_number,
@@ -144,14 +141,6 @@ export function writeStockMove(ctx: Ctx, asked: NewStockMove): WrittenStockMove 
       },
     }
   })
-}
-
-/** Tells `settlement.ts` that a difference in the value of a warehouse's goods is not booked by any document. */
-function expectUnbookedDifference(ctx: Ctx, day: string, warehouseId: string | null, worth: number): void {
-  if (!worth) return
-  const { companyId } = ctx
-  const { id } = resolveWarehouseAccount(companyId, warehouseId) ?? ensureInventoryPostingAccount(companyId)
-  expectDifference(causeOf(ctx, day), { worth: round(worth, bookDecimals(companyId)), inStock: id })
 }
 
 const REVERSED_KEY = {}

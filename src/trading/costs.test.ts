@@ -16,7 +16,7 @@ import { fiscalYears, makeActive } from '../ledger/fiscal/context.ts'
 import { generateFiscalYearPeriods } from '../ledger/fiscal/generation.ts'
 import { createFiscalYear } from '../ledger/fiscal/years.ts'
 import { accountMovements } from '../ledger/journal/days.ts'
-import { type JournalEntry, mirrorEntry } from '../ledger/journal/writer.ts'
+import { type JournalEntry, writeReversal } from '../ledger/journal/writer.ts'
 import { setCostFromBill } from '../stock/cost.ts'
 import { createDocument } from '../stock/documents/drafts.ts'
 import { postDocument } from '../stock/documents/posting.ts'
@@ -105,10 +105,10 @@ it('voiding a purchase after a sale restores the cost of the other goods', () =>
 
 it('undoing a document leaves the cost that the product would have without it', () => {
   trade(purchases, 10, 10)
-  const place = { sourceWarehouseId: store, destinationWarehouseId: store, documentDate: '2026-03-01' }
+  const head = { sourceWarehouseId: store, destinationWarehouseId: store, documentDate: '2026-03-01' }
   const receipt = createDocument(ctx, {
     docType: 'RECEIPT',
-    ...place,
+    ...head,
     items: [{ productId: product, quantity: 10, unitCost: 100 }],
   })
   postDocument(ctx, receipt.id)
@@ -389,11 +389,11 @@ it('voiding a purchase reverses its services as services, even if the product is
 
 it('voiding an old purchase takes its discount back from the account that its version used', () => {
   const buy = () => trade(purchases, 10, 10, { discount_amount: 20 }).id
-  const keepIn = (place: string, id: string) =>
-    db.run('UPDATE journal_entries SET discount_kept_in = ? WHERE reference_id = ?', place, id)
+  const keepIn = (account: string, id: string) =>
+    db.run('UPDATE journal_entries SET discount_kept_in = ? WHERE reference_id = ?', account, id)
   const first = buy()
   const difference = db.get<JournalEntry>('SELECT * FROM journal_entries ORDER BY rowid DESC LIMIT 1')
-  mirrorEntry(difference as JournalEntry, { date: '2026-03-01', reason: '', authorizedBy: '' })
+  writeReversal(difference as JournalEntry, { date: '2026-03-01', reason: '', authorizedBy: '' })
   assert.deepEqual(moved(GOODS, DISCOUNTS, COST), [100, 20, 0], 'on the inventory account')
   keepIn('INVENTORY', first)
   voidInvoice(ctx, purchases, first, '')
@@ -417,7 +417,7 @@ it('an update recognises the purchases of earlier versions, even if the clock wa
     insertRow('journal_entries', { id, ...entry, reference_type: 'PURCHASE', reference_id: id })
     return id
   })
-  const places = () =>
+  const keptIn = () =>
     [...own.map(({ id }) => id), ...old].map(
       (id) =>
         db.get<JournalEntry>(
@@ -430,7 +430,7 @@ it('an update recognises the purchases of earlier versions, even if the clock wa
   updated(76, '2026-01-01')
   updated(88, '2999-01-01')
   db.transaction(() => v183.up(db.getDatabase()))
-  assert.deepEqual(places(), [null, null, 'INVENTORY', 'COST'])
+  assert.deepEqual(keptIn(), [null, null, 'INVENTORY', 'COST'])
   db.run("DELETE FROM journal_entries WHERE id IN ('first', 'later')")
 })
 
@@ -449,8 +449,8 @@ it('correcting a sale moves its goods on its own day, so that a later count keep
     totalQuantity(stockInYear(COMPANY, years.find(({ is_active }) => is_active)?.id, product))
   const count = () => {
     const items = [{ productId: product, quantity: 80 }]
-    const place = { sourceWarehouseId: store, destinationWarehouseId: store, documentDate: '2026-03-05' }
-    postDocument(ctx, createDocument(ctx, { docType: 'COUNT', ...place, items }).id)
+    const head = { sourceWarehouseId: store, destinationWarehouseId: store, documentDate: '2026-03-05' }
+    postDocument(ctx, createDocument(ctx, { docType: 'COUNT', ...head, items }).id)
   }
   const sell = (quantity: number) => [{ product_id: product, quantity, unit_price: 30, tax_rate: 0 }]
   trade(purchases, 100, 10)
@@ -509,23 +509,23 @@ it('goods dated before a count are valued as of their day, and undoing them rest
 it('the movement report shows the same values for earlier days if documents were entered late', async () => {
   const dayOf = (day: number) => `2026-02-${String(day).padStart(2, '0')}`
   const acts = Array.from({ length: 20 }, (_, i) => {
-    const [quantity, price, place] = [1 + randomBelow(20), 5 + randomBelow(40), pick([store, shop])]
+    const [quantity, price, warehouse_id] = [1 + randomBelow(20), 5 + randomBelow(40), pick([store, shop])]
     const kind = pick(['buy', 'buy', 'sell', 'move', 'ISSUE', 'RECEIPT', 'enter cost'])
     const date = dayOf(i + 2)
     const write = () => {
-      const more = { invoice_date: date, warehouse_id: place }
+      const more = { invoice_date: date, warehouse_id }
       if (kind === 'buy') return trade(purchases, quantity, price, more)
       if (kind === 'sell') return trade(sales, quantity, price, more)
       if (kind === 'enter cost') return enterCost(price, date)
-      const [from, to] = place === store ? [store, shop] : [shop, store]
+      const [from, to] = warehouse_id === store ? [store, shop] : [shop, store]
       const goods = { productId: product, quantity }
       if (kind === 'move')
         return transferStock(ctx, { ...goods, fromWarehouseId: from, toWarehouseId: to, date })
       const items = [{ ...goods, ...(kind === 'RECEIPT' && { unitCost: price }) }]
-      const places = { sourceWarehouseId: place, destinationWarehouseId: place }
+      const warehouses = { sourceWarehouseId: warehouse_id, destinationWarehouseId: warehouse_id }
       return postDocument(
         ctx,
-        createDocument(ctx, { docType: kind, documentDate: date, ...places, items }).id,
+        createDocument(ctx, { docType: kind, documentDate: date, ...warehouses, items }).id,
       )
     }
     return { kind, write, writtenOn: i + randomBelow(10) }
@@ -543,7 +543,7 @@ it('the movement report shows the same values for earlier days if documents were
   for (const { write } of acts) {
     write()
     const { cost, held } = stockInYear(COMPANY, 'fy_2026', product)
-    const values = [store, shop].map((place) => (held.get(place) ?? 0) * cost)
+    const values = [store, shop].map((id) => (held.get(id) ?? 0) * cost)
     inOrder.push([...values, sum(values)])
   }
   product = `late ${product}`
@@ -554,7 +554,7 @@ it('the movement report shows the same values for earlier days if documents were
   for (const [i, expected] of inOrder.entries()) {
     const reported = await reportedValues(dayOf(i + 2), dayOf(i + 3))
     assert.ok(
-      reported.every((value, place) => Math.abs(value - (expected[place] ?? 0)) < 0.05),
+      reported.every((value, i) => Math.abs(value - (expected[i] ?? 0)) < 0.05),
       JSON.stringify({ day: i + 2, reported, expected, late }),
     )
   }
@@ -571,10 +571,10 @@ it('each fiscal year keeps its own costs, even if the company returns to the pre
   trade(purchases, 0, 0, { ...december, items: items(10) })
   withYearUntilNext(2026, () => {
     trade(purchases, 0, 0, { invoice_date: '2027-01-05', items: items(20) })
-    const place = { sourceWarehouseId: store, documentDate: '2027-01-06' }
+    const head = { sourceWarehouseId: store, documentDate: '2027-01-06' }
     const issue = createDocument(ctx, {
       docType: 'ISSUE',
-      ...place,
+      ...head,
       items: [{ productId: other, quantity: 5 }],
     })
     postDocument(ctx, issue.id)

@@ -79,7 +79,7 @@ registerDocumentKinds(
     entries: ['EXPENSE'],
     list: 'automated',
     // The account of an expense may be that of a customer or supplier.
-    movesParties: true,
+    updatesPartyBalances: true,
     undoneBy: 'JOURNAL',
   },
 )

@@ -38,9 +38,9 @@ export interface DocumentLine {
    * Rounding differences between debit and credit may be added to this line. If several lines allow it, the first one
    * written takes the difference.
    */
-  absorbs?: boolean
-  /** Write the line even if its amount is zero. */
-  always?: boolean
+  absorbsRounding?: boolean
+  /** Whether the line is written even if its amount is zero. */
+  isAlwaysWritten?: boolean
 }
 
 export interface DocumentEntry {
@@ -54,7 +54,7 @@ export interface DocumentEntry {
   /** Fiscal year and period of the entry. By default, they follow from its date. */
   postingPeriod?: PostingPeriod
   /** Whether to record who posted the entry, and when. */
-  keepsPosting?: boolean
+  recordsPosting?: boolean
 }
 
 /**
@@ -64,7 +64,7 @@ export interface DocumentEntry {
 export function writeDocumentEntry(ctx: Ctx, entry: DocumentEntry): { entryId: string; entryNumber: string } {
   const { companyId } = ctx
   ensureChart(companyId)
-  const { type, number, date, description, documentId, postingPeriod, keepsPosting } = entry
+  const { type, number, date, description, documentId, postingPeriod, recordsPosting } = entry
   const lines = balancedLines(companyId, entry)
   const entryNumber = freeNumber(companyId, PREFIXES[type] + number)
   const author = authorOf(ctx)
@@ -78,7 +78,7 @@ export function writeDocumentEntry(ctx: Ctx, entry: DocumentEntry): { entryId: s
     fiscal_year_id: postingPeriod?.fiscalYear?.id,
     period_id: postingPeriod?.period?.id,
     created_by: author,
-    posted_by: keepsPosting ? author : undefined,
+    posted_by: recordsPosting ? author : undefined,
   }
   const written = lines.map(({ account, debit, credit, memo }) => ({
     account_id: (typeof account === 'function' ? account() : account).id,
@@ -94,7 +94,9 @@ function balancedLines(companyId: string, entry: DocumentEntry): DocumentLine[] 
   // Costs can have more decimals than the company's currency.
   const decimals = bookDecimals(companyId)
   const { rounding, balance } = tolerances(decimals)
-  const written = entry.lines.filter(({ debit, credit, always }) => debit || credit || always)
+  const written = entry.lines.filter(
+    ({ debit, credit, isAlwaysWritten }) => debit || credit || isAlwaysWritten,
+  )
   const total = (side: 'debit' | 'credit') =>
     round(
       written.reduce((sum, line) => sum + (line[side] ?? 0), 0),
@@ -102,10 +104,10 @@ function balancedLines(companyId: string, entry: DocumentEntry): DocumentLine[] 
     )
 
   const difference = round(total('debit') - total('credit'), decimals)
-  const absorber = written.findIndex(({ absorbs }) => absorbs)
-  const line = written[absorber]
+  const position = written.findIndex(({ absorbsRounding }) => absorbsRounding)
+  const line = written[position]
   if (line && difference !== 0 && Math.abs(difference) <= rounding) {
-    written[absorber] = line.debit
+    written[position] = line.debit
       ? { ...line, debit: round(line.debit - difference, decimals) }
       : { ...line, credit: round((line.credit ?? 0) + difference, decimals) }
   }

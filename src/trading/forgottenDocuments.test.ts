@@ -54,9 +54,9 @@ const trade = (side: TradeSide) => (date: string, quantity: number) =>
   })
 
 const write = (docType: string) => (documentDate: string, quantity: number) => {
-  const places = { sourceWarehouseId: store, destinationWarehouseId: shop }
+  const warehouses = { sourceWarehouseId: store, destinationWarehouseId: shop }
   const items = [{ productId, quantity }]
-  return postDocument(ctx, createDocument(ctx, { docType, documentDate, ...places, items }).id).document
+  return postDocument(ctx, createDocument(ctx, { docType, documentDate, ...warehouses, items }).id).document
 }
 
 const ACTIONS: Readonly<Record<string, (date: string, quantity: number) => Written | undefined>> = {
@@ -126,7 +126,7 @@ for (const [acts, left, used, lost] of HISTORIES)
       const written = ACTIONS[name]?.(`2026-03-${day}`, Number(quantity))
       if (written) latest.set(name, written)
     }
-    const held = [store, shop].map((place) => heldOn(COMPANY, productId, place, '2026-12-31'))
+    const held = [store, shop].map((warehouse) => heldOn(COMPANY, productId, warehouse, '2026-12-31'))
     assert.equal((held[0] ?? 0) + (held[1] ?? 0), left)
     assert.deepEqual(
       booked().map((worth, account) => worth - (before[account] ?? 0)),

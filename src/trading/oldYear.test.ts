@@ -246,12 +246,12 @@ describe('a mistake leaves no trace once it is undone', () => {
     })
 
   function move(productId: string, docType: string, documentDate: string, quantity: number): string {
-    const places = {
+    const warehouses = {
       sourceWarehouseId: 'wh',
       destinationWarehouseId: docType === 'TRANSFER' ? 'branch' : 'wh',
     }
     const items = [{ productId, quantity, unitCost: 10 }]
-    const { id } = createDocument(ctx, { docType, documentDate, items, ...places })
+    const { id } = createDocument(ctx, { docType, documentDate, items, ...warehouses })
     postDocument(ctx, id)
     return id
   }

@@ -112,31 +112,31 @@ export function firstAccount(companyId: string, codes: readonly string[], make: 
 }
 
 /** The account for tax on sales or on purchases. */
-export const taxAccount = (companyId: string, { taxAccounts: { codes, made } }: TradeSide): Account =>
-  firstAccount(companyId, codes, () => getOrCreateAccount(companyId, made))
+export const taxAccount = (companyId: string, { taxAccounts: { codes, toCreate } }: TradeSide): Account =>
+  firstAccount(companyId, codes, () => getOrCreateAccount(companyId, toCreate))
 
 const BANK = {
-  isOne: (account: Account) =>
+  matches: (account: Account) =>
     account.category === 'BANK' ||
     ['1020', '121004', '121005', '121006'].includes(knownCode(account)) ||
     account.name_ar.includes('بنك'),
-  made: { code: '1020', name_ar: 'الحساب البنكي التجاري', type: 'ASSET', category: 'BANK' },
+  toCreate: { code: '1020', name_ar: 'الحساب البنكي التجاري', type: 'ASSET', category: 'BANK' },
 } as const
 
 const CASH = {
-  isOne: (account: Account) =>
+  matches: (account: Account) =>
     account.category === 'CASH' ||
     ['1010', '121000', '121001', '121002', '121003'].includes(knownCode(account)) ||
     (!account.name_ar.includes('بنك') && account.category !== 'BANK'),
-  made: { code: '1010', name_ar: 'الصندوق والخزينة', type: 'ASSET', category: 'CASH' },
+  toCreate: { code: '1010', name_ar: 'الصندوق والخزينة', type: 'ASSET', category: 'CASH' },
 } as const
 
 /**
  * The account for a payment if the user has chosen none: the bank for transfers and cheques, otherwise the cash box.
  */
 export function chooseCashAccount(companyId: string, method: unknown): Account {
-  const { isOne, made } = findPaymentMethod(method)?.account === 'BANK' ? BANK : CASH
+  const { matches, toCreate } = findPaymentMethod(method)?.account === 'BANK' ? BANK : CASH
   const candidates = paymentAccounts(companyId)
   // If there are no payment accounts, use any account of the category, and create one only as a last resort.
-  return candidates.find(isOne) ?? candidates[0] ?? getOrCreateAccount(companyId, made)
+  return candidates.find(matches) ?? candidates[0] ?? getOrCreateAccount(companyId, toCreate)
 }

@@ -2,19 +2,19 @@ import type { Ctx } from '../http/context.ts'
 import { businessDate } from '../http/dates.ts'
 import { endpoint } from '../http/endpoint.ts'
 import { can, type Guard } from '../http/guards.ts'
-import { decodedId, type Route, row } from '../http/routes.ts'
-import { assertProposedDay, cancellationDayRow } from '../ledger/fiscal/cancellationDay.ts'
+import { decodedId, type Route, route } from '../http/routes.ts'
+import { assertProposedDay, cancellationDayRoute } from '../ledger/fiscal/cancellationDay.ts'
 import { inActiveYear } from '../ledger/fiscal/context.ts'
 import { createExpense, expenseList } from './expenses.ts'
 import { createInvoice } from './invoices/creation.ts'
 import { updateInvoice } from './invoices/editing.ts'
-import { undoneInvoice } from './invoices/effects.ts'
+import { invoiceToUndo } from './invoices/effects.ts'
 import { findInvoice } from './invoices/invoices.ts'
 import { postInvoice } from './invoices/posting.ts'
 import { getInvoice, invoiceList } from './invoices/reading.ts'
 import { voidInvoice } from './invoices/voiding.ts'
 import { postsAtOnce } from './requests.ts'
-import { cancelReturn, undoneReturn } from './returns/cancelling.ts'
+import { cancelReturn, returnToUndo } from './returns/cancelling.ts'
 import { createReturn } from './returns/creation.ts'
 import { searchInvoicesForReturn } from './returns/eligibility.ts'
 import { postReturn } from './returns/posting.ts'
@@ -25,7 +25,7 @@ import { type DocumentKind, SIDES, type TradeSide } from './sides.ts'
 import { openInvoiceKeys, voucherKeys } from './vouchers/kinds.ts'
 import { openInvoices } from './vouchers/openInvoices.ts'
 import { VIEW_KEYS, visibleTo } from './vouchers/visible.ts'
-import { createPayment, getPayment, paymentList, undoneVoucher, voidPayment } from './vouchers/vouchers.ts'
+import { createPayment, getPayment, paymentList, voidPayment, voucherToUndo } from './vouchers/vouchers.ts'
 
 const ANY_METHOD = ['GET', 'POST', 'PUT', 'PATCH', 'DELETE']
 
@@ -38,21 +38,21 @@ function canCreate({ permission }: TradeSide): Guard[] {
 /** The path of a document: "purchase-invoices". */
 const pathOf = ({ table }: DocumentKind): string => table.replaceAll('_', '-')
 
-function invoiceRows(side: TradeSide): Route[] {
+function invoiceRoutes(side: TradeSide): Route[] {
   const { invoices, permission, word } = side
   const path = pathOf(invoices)
   const view = can(`${permission}.view`)
   const search = endpoint(({ companyId, query }) => searchInvoicesForReturn(companyId, side, query))
   const list = endpoint(({ companyId, query }) => invoiceList(companyId, side, query))
-  const findUndone = (ctx: Ctx) => {
+  const findDocumentToUndo = (ctx: Ctx) => {
     const invoice = findInvoice(ctx.companyId, side, decodedId(ctx))
-    return invoice && undoneInvoice(side, invoice)
+    return invoice && invoiceToUndo(side, invoice)
   }
   return [
-    row('GET', `${path}/?`, view, (ctx) =>
+    route('GET', `${path}/?`, view, (ctx) =>
       ctx.query.for_return || ctx.query.forReturn ? search(ctx) : list(ctx),
     ),
-    row(
+    route(
       'POST',
       `${path}/?`,
       canCreate(side),
@@ -61,7 +61,7 @@ function invoiceRows(side: TradeSide): Route[] {
         message: `تم إنشاء فاتورة ال${word} بنجاح.`,
       }),
     ),
-    row(
+    route(
       'POST',
       `${path}/:id/post/?`,
       can(`${permission}.post`),
@@ -72,13 +72,13 @@ function invoiceRows(side: TradeSide): Route[] {
             : 'تم ترحيل فاتورة المشتريات وتحديث المخزون بنجاح.',
       }),
     ),
-    row(
+    route(
       'POST',
       `${path}/:id/(void|cancel)/?`,
       can(`${permission}.cancel`),
       endpoint(
         inActiveYear((ctx) => {
-          assertProposedDay(ctx, findUndone(ctx))
+          assertProposedDay(ctx, findDocumentToUndo(ctx))
           const { reason, date, voidPayment, paymentVoidDate } = ctx.body
           const isPaymentVoid = Boolean(voidPayment)
           return voidInvoice(ctx, side, decodedId(ctx), reason, { date, isPaymentVoid, paymentVoidDate })
@@ -88,21 +88,21 @@ function invoiceRows(side: TradeSide): Route[] {
         },
       ),
     ),
-    cancellationDayRow(path, can(`${permission}.cancel`), findUndone),
-    row(
+    cancellationDayRoute(path, can(`${permission}.cancel`), findDocumentToUndo),
+    route(
       'GET',
       `${path}/:id/(returnable-items|returnable)/?`,
       view,
       endpoint((ctx) => getInvoiceReturnableItems(ctx.companyId, side, decodedId(ctx), ctx.query.replaced)),
     ),
-    row(ANY_METHOD, `${path}/search/?`, view, search),
-    row(
+    route(ANY_METHOD, `${path}/search/?`, view, search),
+    route(
       'GET',
       `${path}/open/:id/?`,
       can(openInvoiceKeys(side)),
       endpoint((ctx) => openInvoices(ctx.companyId, side, decodedId(ctx))),
     ),
-    row(
+    route(
       'GET',
       `${path}/:id/?`,
       view,
@@ -110,7 +110,7 @@ function invoiceRows(side: TradeSide): Route[] {
         missing: (ctx) => `فاتورة ال${word} (${decodedId(ctx)}) غير موجودة.`,
       }),
     ),
-    row(
+    route(
       'PUT',
       `${path}/:id/?`,
       can(`${permission}.edit`),
@@ -121,20 +121,20 @@ function invoiceRows(side: TradeSide): Route[] {
   ]
 }
 
-function returnRows(side: TradeSide): Route[] {
+function returnRoutes(side: TradeSide): Route[] {
   const { returns, permission, word } = side
   const path = pathOf(returns)
-  const findUndone = ({ companyId, params }: Ctx) =>
-    undoneReturn(side, requireReturn(companyId, side, params.id))
+  const findDocumentToUndo = ({ companyId, params }: Ctx) =>
+    returnToUndo(side, requireReturn(companyId, side, params.id))
   const view = can(`${permission}.view`)
   return [
-    row(
+    route(
       'GET',
       `${path}/?`,
       view,
       endpoint(({ companyId, query }) => returnList(companyId, side, query)),
     ),
-    row(
+    route(
       'POST',
       `${path}/?`,
       canCreate(side),
@@ -143,7 +143,7 @@ function returnRows(side: TradeSide): Route[] {
         message: `تم إنشاء مردود ال${word} بنجاح.`,
       }),
     ),
-    row(
+    route(
       'POST',
       `${path}/:id/post/?`,
       can(`${permission}.post`),
@@ -151,13 +151,13 @@ function returnRows(side: TradeSide): Route[] {
         message: `تم اعتماد وترحيل مردود ال${word} وتحديث الحسابات والمخزون بنجاح.`,
       }),
     ),
-    row(
+    route(
       'POST',
       `${path}/:id/(void|cancel)/?`,
       can(`${permission}.cancel`),
       endpoint(
         inActiveYear((ctx) => {
-          assertProposedDay(ctx, findUndone(ctx))
+          assertProposedDay(ctx, findDocumentToUndo(ctx))
           return cancelReturn(ctx, side, ctx.params.id, ctx.body.reason, { date: ctx.body.date })
         }),
         {
@@ -166,8 +166,8 @@ function returnRows(side: TradeSide): Route[] {
         },
       ),
     ),
-    cancellationDayRow(path, can(`${permission}.cancel`), findUndone),
-    row(
+    cancellationDayRoute(path, can(`${permission}.cancel`), findDocumentToUndo),
+    route(
       'POST',
       `${path}/:id/replace/?`,
       [can(`${permission}.cancel`), ...canCreate(side)],
@@ -176,13 +176,13 @@ function returnRows(side: TradeSide): Route[] {
         message: `تم تصحيح مردود ال${word} بنجاح.`,
       }),
     ),
-    row(
+    route(
       'GET',
       `${path}/returnable-items/:id/?`,
       view,
       endpoint((ctx) => getInvoiceReturnableItems(ctx.companyId, side, decodedId(ctx))),
     ),
-    row(
+    route(
       'GET',
       `${path}/:id/?`,
       view,
@@ -193,47 +193,47 @@ function returnRows(side: TradeSide): Route[] {
   ]
 }
 
-const rowsOf = (side: TradeSide): Route[] => [...invoiceRows(side), ...returnRows(side)]
+const rowsOf = (side: TradeSide): Route[] => [...invoiceRoutes(side), ...returnRoutes(side)]
 
-export const salesRows: Route[] = rowsOf(SIDES.sales)
-export const purchaseRows: Route[] = rowsOf(SIDES.purchases)
+export const salesRoutes: Route[] = rowsOf(SIDES.sales)
+export const purchaseRoutes: Route[] = rowsOf(SIDES.purchases)
 
 const viewVouchers = can(VIEW_KEYS)
 
-export const voucherRows: Route[] = [
-  row(
+export const voucherRoutes: Route[] = [
+  route(
     'GET',
     'expenses',
     can('accounting.journal.view'),
     endpoint(({ companyId }) => expenseList(companyId)),
   ),
-  row(
+  route(
     'POST',
     'expenses',
     can('accounting.journal.create'),
     endpoint((ctx) => createExpense(ctx, ctx.body), {
-      numberWords: ['amount'],
+      fieldsWithOwnMessage: ['amount'],
       status: 201,
       message: 'تم تسجيل المصروف وترحيل القيد بنجاح.',
     }),
   ),
-  row(
+  route(
     'GET',
     'payments',
     viewVouchers,
     endpoint((ctx) => paymentList(ctx.companyId, ctx.query.type, visibleTo(ctx))),
   ),
-  row(
+  route(
     'POST',
     'payments',
     can(voucherKeys('create')),
     endpoint((ctx) => createPayment(ctx, ctx.body), {
-      numberWords: ['amount'],
+      fieldsWithOwnMessage: ['amount'],
       status: 201,
       message: 'تم تسجيل سند الدفع وترحيل القيد بنجاح.',
     }),
   ),
-  row(
+  route(
     'POST',
     'payments/:id/(void|cancel)',
     can(voucherKeys('cancel')),
@@ -245,11 +245,11 @@ export const voucherRows: Route[] = [
     ),
   ),
   // Voiding a sale can void its payment too, which needs no right to vouchers.
-  cancellationDayRow('payments', can(voucherKeys('cancel'), 'sales.invoice.cancel'), (ctx) => {
+  cancellationDayRoute('payments', can(voucherKeys('cancel'), 'sales.invoice.cancel'), (ctx) => {
     const voucher = getPayment(ctx.companyId, ctx.params.id)
-    return voucher && undoneVoucher(voucher)
+    return voucher && voucherToUndo(voucher)
   }),
-  row(
+  route(
     'GET',
     'payments/:id',
     viewVouchers,

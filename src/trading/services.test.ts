@@ -86,12 +86,11 @@ for (const side of Object.values(SIDES))
   })
 
 it('a service cannot be stored in a warehouse', () => {
-  const place = { destinationWarehouseId: store, documentDate: '2026-03-01' }
+  const head = { destinationWarehouseId: store, documentDate: '2026-03-01' }
   const [productId, quantity] = [fitting.id, 1]
   const attempts = {
     'a move by hand': () => createManualMove(ctx, { productId, quantity, type: 'IN' }),
-    'a receipt': () =>
-      createDocument(ctx, { docType: 'RECEIPT', ...place, items: [{ productId, quantity }] }),
+    'a receipt': () => createDocument(ctx, { docType: 'RECEIPT', ...head, items: [{ productId, quantity }] }),
     'a transfer': () =>
       transferStock(ctx, { fromWarehouseId: store, toWarehouseId: shop, productId, quantity }),
     'opening stock': () => createProduct(ctx, { name: 'صيانة', item_type: 'SERVICE', stock_quantity: 5 }),

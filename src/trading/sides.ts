@@ -33,7 +33,7 @@ export interface TradeSide {
   /** Accounts for amounts owed by, or to, a party without an account. The first one is created if neither exists. */
   partyAccounts: readonly [GuaranteedCode, GuaranteedCode]
   /** Codes of the tax account in different charts, and the account to create if none exists. */
-  taxAccounts: { codes: readonly string[]; made: NewAccount }
+  taxAccounts: { codes: readonly string[]; toCreate: NewAccount }
   /** The column of a line with the unit price. */
   rate: 'unit_price' | 'unit_cost'
   invoices: DocumentKind<'SALES_INVOICE' | 'PURCHASE_INVOICE'>
@@ -60,7 +60,7 @@ export const SIDES: Readonly<Record<SideName, TradeSide>> = {
     partyAccounts: ['122000', '122'],
     taxAccounts: {
       codes: ['233002', '233', '2200'],
-      made: {
+      toCreate: {
         code: '233002',
         name_ar: 'ضريبة القيمة المضافة المستحقة (VAT)',
         type: 'LIABILITY',
@@ -101,7 +101,7 @@ export const SIDES: Readonly<Record<SideName, TradeSide>> = {
     partyAccounts: ['231000', '231'],
     taxAccounts: {
       codes: ['125000', '125', '233002', '2200'],
-      made: {
+      toCreate: {
         code: '125000',
         name_ar: 'ضريبة القيمة المضافة على المدخلات',
         type: 'ASSET',

@@ -49,11 +49,11 @@ function draft(docType: string, lines: number, documentDate = today, quantity = 
   }))
   const [source, destination] =
     docType === 'RECEIPT' ? [undefined, warehouses[0]] : [warehouses[0], warehouses[1]]
-  const places = {
+  const usedWarehouses = {
     sourceWarehouseId: source,
     destinationWarehouseId: docType === 'COUNT' ? undefined : destination,
   }
-  return createDocument(ctx, { docType, documentDate, ...places, items }).id
+  return createDocument(ctx, { docType, documentDate, ...usedWarehouses, items }).id
 }
 
 function posted(...asked: Parameters<typeof draft>): string {

@@ -59,9 +59,9 @@ const trade = (side: TradeSide, productId: string, act: Document) => ({
 })
 
 function write(docType: string, productId: string, act: Document): string {
-  const places = { sourceWarehouseId: store, destinationWarehouseId: store }
+  const warehouses = { sourceWarehouseId: store, destinationWarehouseId: store }
   const items = [{ productId, quantity: act.quantity, ...(docType === 'RECEIPT' && { unitCost: act.price }) }]
-  const { id } = createDocument(ctx, { docType, documentDate: dayOf(act), items, ...places })
+  const { id } = createDocument(ctx, { docType, documentDate: dayOf(act), items, ...warehouses })
   postDocument(ctx, id, { allowNegativeStock: true })
   return id
 }

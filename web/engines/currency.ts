@@ -57,8 +57,8 @@ export function roundAmount(value: unknown, decimals?: Decimals): number {
 }
 
 export function getExcelNumFmt(decimals?: Decimals): string {
-  const places = getDecimalPlaces(decimals)
-  return places === 0 ? '#,##0' : `#,##0.${'0'.repeat(places)}`
+  const count = getDecimalPlaces(decimals)
+  return count === 0 ? '#,##0' : `#,##0.${'0'.repeat(count)}`
 }
 
 /** 1,234.50 */

@@ -30,7 +30,7 @@ export async function printInSeparateWindow(page: string): Promise<void> {
   if (!(await hasStarted))
     await openForm({
       title: 'المستند جاهز للطباعة',
-      sign: 'print',
+      icon: 'print',
       note: 'استغرق إعداده وقتاً، فلم يسمح المتصفح بفتح نافذته تلقائياً.',
       size: 'modal-sm',
       body: html``,

@@ -14,13 +14,13 @@ export function callButton({
   text,
   call,
   args = [],
-  icon: sign = 'plus',
+  icon: iconName = 'plus',
   tooltip,
   isMain,
 }: CallButton): Html {
   if (!hasMember(call)) return html``
   return html`<button type="button" class="btn ${isMain && 'btn-primary'}" ${tooltip && html`title="${tooltip}"`}
-    ${callOnClick(call, ...args)}>${icon(sign)}${text}</button>`
+    ${callOnClick(call, ...args)}>${icon(iconName)}${text}</button>`
 }
 
 /** The message of an empty tab, with buttons to add the first record. */

@@ -4,8 +4,8 @@ import { textOf } from '../../core/text.ts'
 import { getDecimalPlaces } from '../engines/index.ts'
 
 /** An amount rounded to the company's decimals. Also reads a text that starts with a number. */
-export function roundDec(value: unknown, places = getDecimalPlaces()): number {
-  return roundFromZero(leadingNumber(value), places)
+export function roundDec(value: unknown, decimals = getDecimalPlaces()): number {
+  return roundFromZero(leadingNumber(value), decimals)
 }
 
 const plain = new Intl.NumberFormat('en-US')

@@ -133,11 +133,11 @@ describe('a list', () => {
     await waitForValue(async () => (await rows().count()) < 400, true)
     await list.evaluate((element) => element.scrollTo(0, element.scrollHeight))
     await page.getByText('JE-05000').waitFor()
-    const place = await list.evaluate(({ scrollTop }) => scrollTop)
+    const position = await list.evaluate(({ scrollTop }) => scrollTop)
     await open('entries')
     await waitForValue(() => page.getByText('JE-05000').isVisible(), true)
     await waitForValue(
-      async () => Math.abs((await list.evaluate(({ scrollTop }) => scrollTop)) - place) < 100,
+      async () => Math.abs((await list.evaluate(({ scrollTop }) => scrollTop)) - position) < 100,
       true,
     )
     await search().fill('إيجار 1')
@@ -149,9 +149,9 @@ describe('a list', () => {
 
   it('keeps the actions of a row visible in a narrow window', async () => {
     await page.setViewportSize({ width: 1100, height: 860 })
-    const place = await page.locator('.list .table-wrap').boundingBox()
+    const box = await page.locator('.list .table-wrap').boundingBox()
     const last = await page.locator('td.table-actions button').last().boundingBox()
-    assert.ok(place && last && last.x >= place.x, `${last?.x} lies outside of ${place?.x}`)
+    assert.ok(box && last && last.x >= box.x, `${last?.x} lies outside of ${box?.x}`)
     await page.setViewportSize({ width: 1366, height: 860 })
   })
 

@@ -39,7 +39,7 @@ export async function promptBomAdminPassword(
 
   const confirmed = await openForm<{ managerPassword: string }, string>({
     title,
-    sign: 'lock',
+    icon: 'lock',
     note: message,
     size: 'modal-sm',
     body: approvalField({
@@ -59,7 +59,7 @@ export async function promptBomAdminPassword(
 async function isConfirmed(title: string, text: string, label: string): Promise<boolean> {
   const submit = { label, busy: 'جاري التحقق...', danger: true }
   return (
-    (await confirmDialog({ title, sign: 'warning', text, submit, onSubmit: () => accepted(true) })) !== null
+    (await confirmDialog({ title, icon: 'warning', text, submit, onSubmit: () => accepted(true) })) !== null
   )
 }
 

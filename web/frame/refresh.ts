@@ -100,7 +100,7 @@ function recordScrollPositions(signal: AbortSignal): () => void {
     ...document.querySelectorAll('#app-view-container, #app-view-container :is(.table-wrap, .statement)'),
   ]
   const areasBefore = areas()
-  const places = areasBefore.map(scrollPositionOf)
+  const positions = areasBefore.map(scrollPositionOf)
   /**
    * If the user scrolls during the refresh, the new position counts. Scrolling to the end may also be caused
    * by shorter content, so it is ignored.
@@ -108,13 +108,14 @@ function recordScrollPositions(signal: AbortSignal): () => void {
   const trackScroll = ({ target }: Event) => {
     const i = areasBefore.indexOf(target as Element)
     const area = areasBefore[i]
-    if (area && area.scrollTop + area.clientHeight < area.scrollHeight - 1) places[i] = scrollPositionOf(area)
+    if (area && area.scrollTop + area.clientHeight < area.scrollHeight - 1)
+      positions[i] = scrollPositionOf(area)
   }
   document.addEventListener('scroll', trackScroll, { capture: true, signal })
   return () => {
     for (const [i, area] of areas().entries()) {
-      const place = places[i]
-      if (place) restoreScrollPosition(area, place)
+      const position = positions[i]
+      if (position) restoreScrollPosition(area, position)
     }
   }
 }
@@ -137,7 +138,7 @@ export type ScrollPosition = ReturnType<typeof scrollPositionOf>
 export function scrollPositionOf(area: Element) {
   const { scrollTop, scrollLeft, clientHeight } = area
   const rows = scrollTop > 0 ? [...rowOffsets(area)] : []
-  return { scrollTop, scrollLeft, rows: rows.filter(([, place]) => place > 0 && place < clientHeight) }
+  return { scrollTop, scrollLeft, rows: rows.filter(([, offset]) => offset > 0 && offset < clientHeight) }
 }
 
 function rowOffsets(area: Element): Map<string, number> {
@@ -156,9 +157,9 @@ function rowOffsets(area: Element): Map<string, number> {
  */
 function medianRowShift(area: Element, rows: ScrollPosition['rows']): number {
   if (rows.length === 0) return 0
-  const places = rowOffsets(area)
+  const offsets = rowOffsets(area)
   const moves = rows
-    .map(([head, place]) => (places.get(head) ?? Number.NaN) - place)
+    .map(([key, offset]) => (offsets.get(key) ?? Number.NaN) - offset)
     .filter(Number.isFinite)
     .sort((a, b) => a - b)
   return moves[Math.floor(moves.length / 2)] ?? 0

@@ -23,7 +23,7 @@ export const REFRESH_TOOL: ToolButton = {
 }
 
 /** `attribute` defines the click, as `act` and `callOnClick` return it. */
-export function toolButton({ text, tooltip, icon: sign, mark }: ToolButton, attribute: Html): Html {
+export function toolButton({ text, tooltip, icon: iconName, mark }: ToolButton, attribute: Html): Html {
   return html`<button type="button" class="btn btn-quiet list-tool ${mark}" title="${tooltip}" aria-label="${text}"
-    ${attribute}>${icon(sign)}<span>${text}</span></button>`
+    ${attribute}>${icon(iconName)}<span>${text}</span></button>`
 }

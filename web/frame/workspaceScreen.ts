@@ -4,7 +4,7 @@ import { openTab, tabArea, type Workspace } from './tabs.ts'
 interface Head {
   title: string
   /** What users do on this screen. */
-  place: string
+  purpose: string
   /** What cannot be done while a closed year is shown. Omitted while the year is open. */
   closed?: string | false
   actions?: Html
@@ -15,9 +15,9 @@ export function drawWorkspace(
   view: HTMLElement,
   workspace: Workspace,
   firstTab: string,
-  { title, place, closed, actions }: Head,
+  { title, purpose, closed, actions }: Head,
 ): void {
-  const about = html`<p class="workspace-place workspace-about">${place}</p>`
+  const about = html`<p class="workspace-place workspace-about">${purpose}</p>`
   render(
     view,
     html`<div class="screen">
@@ -29,8 +29,8 @@ export function drawWorkspace(
 }
 
 /** The title of a workspace with the line below it, and the buttons beside them. */
-export const workspaceHead = (title: string, place: Html, actions?: Html): Html =>
+export const workspaceHead = (title: string, subtitle: Html, actions?: Html): Html =>
   html`<section class="workspace-head">
-    <div><h2 class="card-title">${title}</h2>${place}</div>
+    <div><h2 class="card-title">${title}</h2>${subtitle}</div>
     ${actions && html`<div class="workspace-actions">${actions}</div>`}
   </section>`

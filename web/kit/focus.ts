@@ -102,9 +102,9 @@ function nearestRow(within: ParentNode, removed: Element): HTMLElement | undefin
   const row = removed.closest(ROW)
   if (!row) return undefined
   const rows = [...(row.parentElement?.children ?? [row])]
-  const place = rows.indexOf(row)
+  const position = rows.indexOf(row)
   const drawn = Map.groupBy(within.querySelectorAll<HTMLElement>(ROW), rowKeyOf)
-  return [...rows.slice(place), ...rows.slice(0, place).reverse()]
+  return [...rows.slice(position), ...rows.slice(0, position).reverse()]
     .map((one) => drawn.get(rowKeyOf(one))?.[0])
     .find((one) => one !== undefined)
 }

@@ -37,7 +37,7 @@ import { hideToast, reportFailure, showBusyToast, showToast } from './toast.ts'
 /** An action that solves a refusal without leaving the form, such as adding the missing fiscal year. */
 export interface RefusalAction {
   label: string
-  sign?: IconName
+  icon?: IconName
   /** Opens the dialogs it needs while the form waits. Returns whether the missing record exists now. */
   add(): Promise<boolean>
 }
@@ -321,7 +321,7 @@ function showRefusal(box: HTMLElement, answer: Failure, button: HTMLButtonElemen
   if (typeof action === 'object') {
     render(
       refusal,
-      html`${bidi(answer.message)}<button type="button" class="btn btn-sm way-out">${icon(action.sign ?? 'plus')}${action.label}</button>`,
+      html`${bidi(answer.message)}<button type="button" class="btn btn-sm way-out">${icon(action.icon ?? 'plus')}${action.label}</button>`,
     )
     refusal.querySelector('button')?.addEventListener('click', async () => {
       if (!(await suspendDialog(action.add))) return

@@ -207,15 +207,15 @@ export const hasUnsavedDialogs = (): boolean =>
 export interface Heading {
   title: string
   /** A symbol in front of the title. */
-  sign?: IconName
+  icon?: IconName
   /** A text below the title. */
   note?: string
 }
 
 /** The header of a dialog, with its title and close button. */
 export function modalHeader(heading: string | Heading): Html {
-  const { title, sign, note }: Heading = typeof heading === 'string' ? { title: heading } : heading
-  return html`<div class="modal-header">${sign && icon(sign)}<div class="modal-heading"
+  const { title, icon: iconName, note }: Heading = typeof heading === 'string' ? { title: heading } : heading
+  return html`<div class="modal-header">${iconName && icon(iconName)}<div class="modal-heading"
     ><h2 class="modal-title">${title}</h2>${note && html`<p class="modal-note">${bidi(note)}</p>`}</div
     ><button type="button" class="modal-close" aria-label="إغلاق" ${act('click', closeModal, false)}
     >${icon('close')}</button></div>`

@@ -2,14 +2,14 @@ import { bidi } from './bidi.ts'
 import { type Html, html, isHtml } from './html.ts'
 import { type IconName, icon } from './icons.ts'
 
-/** A highlighted message with a symbol, and optionally a button. */
+/** A highlighted message with an icon, and optionally a button. */
 export function notice(
   tone: 'info' | 'success' | 'warning' | 'danger',
-  sign: IconName,
+  iconName: IconName,
   text: Html,
   action?: Html,
 ): Html {
-  return html`<div class="note note-${tone}">${icon(sign)}<div>${text}</div>${action}</div>`
+  return html`<div class="note note-${tone}">${icon(iconName)}<div>${text}</div>${action}</div>`
 }
 
 /** A longer value gets a line of its own. */

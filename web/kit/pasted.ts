@@ -14,6 +14,6 @@ function removeMarks({ target }: Event): void {
   const typed = withoutDirectionMarks(value)
   if (typed === value) return
   target.value = typed
-  const place = withoutDirectionMarks(value.slice(0, caret ?? 0)).length
-  if (caret !== null) target.setSelectionRange(place, place)
+  const position = withoutDirectionMarks(value.slice(0, caret ?? 0)).length
+  if (caret !== null) target.setSelectionRange(position, position)
 }

@@ -13,14 +13,14 @@ export interface StatusCard {
   actions?: Html
 }
 
-const SIGNS = { loading: null, empty: 'empty', refused: 'lock', failed: 'unplugged' } as const
+const ICONS = { loading: null, empty: 'empty', refused: 'lock', failed: 'unplugged' } as const
 
 /** A card that a view shows in place of its content. */
 export function statusCard({ state, title, text, detail, actions }: StatusCard): Html {
-  const urgent = state === 'refused' || state === 'failed'
-  const sign = SIGNS[state]
-  return html`<div class="status-card" data-state="${state}" role="${urgent ? 'alert' : 'status'}">
-    <span class="status-icon">${sign && icon(sign)}</span>
+  const isUrgent = state === 'refused' || state === 'failed'
+  const iconName = ICONS[state]
+  return html`<div class="status-card" data-state="${state}" role="${isUrgent ? 'alert' : 'status'}">
+    <span class="status-icon">${iconName && icon(iconName)}</span>
     <p class="status-title">${title}</p>
     ${text && html`<p class="status-text">${bidi(text)}</p>`}
     ${detail && html`<p class="status-detail"><bdi>${detail}</bdi></p>`}

@@ -134,18 +134,18 @@ function show(
   const host = ensureHost()
   if (!host) return null
 
-  const urgent = type === 'error' || type === 'warning'
+  const isUrgent = type === 'error' || type === 'warning'
   const toast = document.createElement('div')
   toast.className = `toast toast-${type || 'info'}`
-  toast.role = urgent ? 'alert' : 'status'
-  if (urgent) toast.ariaLive = 'assertive'
+  toast.role = isUrgent ? 'alert' : 'status'
+  if (isUrgent) toast.ariaLive = 'assertive'
   toast.ariaAtomic = 'true'
   render(toast, bidi(message ?? ''))
 
   while (host.childElementCount >= MAX_TOASTS) hideToast(host.firstElementChild)
   host.append(toast)
   raiseHost(host)
-  const readingMs = urgent ? NOTICE_MS + LETTER_MS * toast.textContent.length : 0
+  const readingMs = isUrgent ? NOTICE_MS + LETTER_MS * toast.textContent.length : 0
   const displayMs = Number.isFinite(duration) && duration > 0 ? duration : Math.max(DISPLAY_MS, readingMs)
   timers.set(
     toast,

@@ -1,6 +1,6 @@
 import { decodedId, type Route } from '../../http/routes.ts'
 import { listCompanyCommands } from '../../platform/commands/commands.ts'
-import { officeRow } from '../frame.ts'
+import { officeRoute } from '../frame.ts'
 import { deleteCompany } from './deletion/deletion.ts'
 import { getCompanyDeletionPreview } from './deletion/preview.ts'
 import { getCompanyDeletionTombstones } from './deletion/records.ts'
@@ -21,25 +21,25 @@ const deletion = {
 /** Checks access to the company whose id is in the path. */
 const companyInPath = (denied: string, deniedCode?: string) => ({ of: decodedId, denied, deniedCode })
 
-export const companyRows: Route[] = [
-  officeRow('GET', 'stats', { run: getPlatformStats }),
-  officeRow('GET', 'companies', {
+export const companyRoutes: Route[] = [
+  officeRoute('GET', 'stats', { run: getPlatformStats }),
+  officeRoute('GET', 'companies', {
     keys: ['companies:view_all', 'companies:view_assigned'],
     denied: 'Access Denied: ليس لديك صلاحية استعراض الشركات.',
     run: listCompanies,
   }),
-  officeRow('POST', 'companies', {
+  officeRoute('POST', 'companies', {
     keys: ['companies:create'],
     denied: 'Access Denied: ليس لديك صلاحية إنشاء شركات جديدة.',
     run: createCompany,
     message: 'تم إنشاء الشركة بنجاح.',
   }),
-  officeRow('GET', 'companies/tombstones/?', {
+  officeRoute('GET', 'companies/tombstones/?', {
     keys: ['companies:delete', 'audit:view_logs'],
     denied: 'Access Denied: ليس لديك صلاحية استعراض سجلات الحذف.',
     run: getCompanyDeletionTombstones,
   }),
-  officeRow(
+  officeRoute(
     'GET',
     [
       'companies/:id/(deletion-preview|check-deletion|deletion-check|preflight|deletion-preflight)/?',
@@ -59,7 +59,7 @@ export const companyRows: Route[] = [
     { methods: ['POST', 'DELETE'], path: 'companies/:id/delete/?' },
     { methods: ['DELETE'], path: 'companies/:id/?' },
   ].map(({ methods, path }) =>
-    officeRow(methods, path, {
+    officeRoute(methods, path, {
       ...deletion,
       company: companyInPath('صلاحيات غير كافية: ليس لديك تصريح لحذف هذه المنشأة.', deletion.deniedCode),
       run: (ctx) => deleteCompany(ctx, decodedId(ctx)),
@@ -67,27 +67,27 @@ export const companyRows: Route[] = [
       onWholeFile: true,
     }),
   ),
-  officeRow('GET', 'companies/:id/?', {
+  officeRoute('GET', 'companies/:id/?', {
     keys: ['companies:view_details'],
     denied: 'Access Denied: ليس لديك صلاحية استعراض تفاصيل الشركة.',
     company: companyInPath(NO_ACCESS),
     run: (ctx) => getCompanyDetails(decodedId(ctx)),
   }),
-  officeRow('PUT', 'companies/:id/?', {
+  officeRoute('PUT', 'companies/:id/?', {
     keys: ['companies:edit'],
     denied: 'Access Denied: ليس لديك صلاحية تعديل بيانات الشركات.',
     company: companyInPath(NO_EDIT_ACCESS),
     run: (ctx) => updateCompany(ctx, decodedId(ctx)),
     message: 'تم تحديث بيانات الشركة بنجاح.',
   }),
-  officeRow(['PUT', 'POST'], 'companies/:id/status', {
+  officeRoute(['PUT', 'POST'], 'companies/:id/status', {
     keys: keysForStatus,
     denied: 'Access Denied: ليس لديك صلاحية تغيير حالة الشركة.',
     company: { of: ({ params }) => params.id, denied: NO_EDIT_ACCESS },
     run: (ctx) => updateCompanyStatus(ctx, ctx.params.id),
     message: statusMessage,
   }),
-  officeRow('GET', 'companies/:id/remote-commands', {
+  officeRoute('GET', 'companies/:id/remote-commands', {
     company: { of: ({ params }) => params.id, denied: NO_ACCESS },
     run: ({ params }) => ({ commands: listCompanyCommands(params.id) }),
   }),

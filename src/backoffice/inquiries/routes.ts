@@ -8,27 +8,27 @@ import {
   requireInquiry,
   updateInquiryStatus,
 } from '../../platform/inquiries/inbox.ts'
-import { officeRow } from '../frame.ts'
+import { officeRoute } from '../frame.ts'
 
 /** Inquiries that visitors sent from the public pages. */
-export const inquiryRows: Route[] = [
-  officeRow('GET', 'inquiries', {
+export const inquiryRoutes: Route[] = [
+  officeRoute('GET', 'inquiries', {
     keys: ['inquiries:view'],
     denied: 'Access Denied: غير مصرح لك باستعراض استفسارات العملاء.',
     run: ({ query }) => listInquiries(query),
   }),
-  officeRow('GET', 'inquiries/stats', {
+  officeRoute('GET', 'inquiries/stats', {
     keys: ['inquiries:view'],
     denied: 'Access Denied: غير مصرح لك باستعراض إحصائيات الاستفسارات.',
     run: getInquiryStats,
   }),
-  officeRow('GET', 'inquiries/:id', {
+  officeRoute('GET', 'inquiries/:id', {
     keys: ['inquiries:view'],
     denied: 'Access Denied: غير مصرح لك باستعراض تفاصيل الاستفسار.',
     check: assertId,
     run: ({ params }) => requireInquiry(params.id),
   }),
-  officeRow('PUT', 'inquiries/:id/status', {
+  officeRoute('PUT', 'inquiries/:id/status', {
     keys: ['inquiries:update_status'],
     denied: 'Access Denied: غير مصرح لك بتحديث حالة الاستفسارات.',
     check: assertId,
@@ -38,7 +38,7 @@ export const inquiryRows: Route[] = [
     },
     message: 'تم تحديث حالة الاستفسار بنجاح.',
   }),
-  officeRow('DELETE', 'inquiries/:id', {
+  officeRoute('DELETE', 'inquiries/:id', {
     keys: ['inquiries:delete'],
     denied: 'Access Denied: غير مصرح لك بحذف استفسارات العملاء.',
     check: assertId,

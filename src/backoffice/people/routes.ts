@@ -1,7 +1,7 @@
 import { textOf } from '../../../core/text.ts'
 import { withNewHash } from '../../access/passwords.ts'
 import type { Route } from '../../http/routes.ts'
-import { officeRow } from '../frame.ts'
+import { officeRoute } from '../frame.ts'
 import {
   changeAdminPassword,
   createAdmin,
@@ -27,51 +27,51 @@ import {
   updateUserStatus,
 } from './userChanges.ts'
 import { getUserPermissions } from './userPermissions.ts'
-import { userRow } from './userRow.ts'
+import { userRoute } from './userRow.ts'
 
-const administratorRows: Route[] = [
-  officeRow('GET', 'permission-catalog', { run: getPermissionCatalog }),
-  officeRow('GET', 'admins', {
+const administratorRoutes: Route[] = [
+  officeRoute('GET', 'permission-catalog', { run: getPermissionCatalog }),
+  officeRoute('GET', 'admins', {
     primaryOnly: true,
     denied: 'Access Denied: استعراض وإدارة المسؤولين مقتصرة حصرياً على المسؤول العام الرئيسي.',
     run: listAdmins,
   }),
-  officeRow('POST', 'admins', {
+  officeRoute('POST', 'admins', {
     primaryOnly: true,
     denied: 'Access Denied: إنشاء حسابات المسؤولين مقتصر حصرياً على المسؤول العام الرئيسي.',
     run: (ctx) => withNewHash(textOf(ctx.body.password), () => createAdmin(ctx)),
     message: 'تم إنشاء حساب المسؤول المفوض وتعيين الصلاحيات بنجاح.',
   }),
-  officeRow('PUT', 'admins/:id/permissions', {
+  officeRoute('PUT', 'admins/:id/permissions', {
     primaryOnly: true,
     denied: 'Access Denied: تعديل صلاحيات المسؤولين مقتصر حصرياً على المسؤول العام الرئيسي.',
     run: updateAdminPermissions,
     message: 'تم تحديث صلاحيات ونطاق وصول المسؤول بنجاح.',
   }),
-  officeRow(['PUT', 'POST'], 'admins/:id/status', {
+  officeRoute(['PUT', 'POST'], 'admins/:id/status', {
     primaryOnly: true,
     denied: 'Access Denied: تغيير حالة المسؤولين مقتصر حصرياً على المسؤول العام الرئيسي.',
     run: setAdminStatus,
     message: ({ message }) => message,
   }),
-  officeRow('POST', ['admins/:id/change-password', 'admins/:id/password'], {
+  officeRoute('POST', ['admins/:id/change-password', 'admins/:id/password'], {
     primaryOnly: true,
     denied: 'Access Denied: تغيير كلمات مرور المسؤولين مقتصر حصرياً على المسؤول العام الرئيسي.',
     run: (ctx) => withNewHash(textOf(ctx.body.newPassword), () => changeAdminPassword(ctx)),
     message: ({ message }) => message,
   }),
-  officeRow('GET', 'admins/:id', {
+  officeRoute('GET', 'admins/:id', {
     primaryOnly: true,
     denied: 'Access Denied: استعراض تفاصيل المسؤولين مقتصرة حصرياً على المسؤول العام الرئيسي.',
     run: ({ params }) => getAdminDetails(params.id),
   }),
-  officeRow('PUT', 'admins/:id', {
+  officeRoute('PUT', 'admins/:id', {
     primaryOnly: true,
     denied: 'Access Denied: تعديل بيانات المسؤولين مقتصر حصرياً على المسؤول العام الرئيسي.',
     run: (ctx) => withNewHash(textOf(ctx.body.password), () => updateAdmin(ctx)),
     message: 'تم تحديث بيانات المسؤول بنجاح.',
   }),
-  officeRow('DELETE', 'admins/:id', {
+  officeRoute('DELETE', 'admins/:id', {
     primaryOnly: true,
     denied: 'Access Denied: حذف حسابات المسؤولين مقتصر حصرياً على المسؤول العام الرئيسي.',
     run: deleteAdmin,
@@ -85,13 +85,13 @@ const CANNOT_MANAGE = 'Access Denied: ليس لديك تصريح لإدارة م
 const CANNOT_CHANGE_ADMIN_PASSWORD =
   'Access Denied: تغيير كلمات مرور المسؤولين مقتصر حصرياً على المسؤول العام الرئيسي.'
 
-const userRows: Route[] = [
-  officeRow('GET', 'users', {
+const userRoutes: Route[] = [
+  officeRoute('GET', 'users', {
     keys: ['companies:view_users'],
     denied: 'Access Denied: ليس لديك صلاحية استعراض مستخدمي الشركات.',
     run: listAllUsers,
   }),
-  officeRow('POST', 'users', {
+  officeRoute('POST', 'users', {
     keys: ['companies:edit', 'companies:manage_users'],
     denied: 'Access Denied: ليس لديك صلاحية إنشاء مستخدمين جدد.',
     company: {
@@ -101,13 +101,13 @@ const userRows: Route[] = [
     run: (ctx) => withNewHash(ctx.body.password, () => createUser(ctx)),
     message: 'تم إنشاء حساب المستخدم بنجاح.',
   }),
-  userRow('GET', 'users/:id', {
+  userRoute('GET', 'users/:id', {
     keys: ['companies:view_users'],
     denied: 'Access Denied: ليس لديك صلاحية استعراض تفاصيل المستخدمين.',
     noAccess: CANNOT_VIEW,
     run: (_, user) => user,
   }),
-  userRow('PUT', 'users/:id', {
+  userRoute('PUT', 'users/:id', {
     keys: ['companies:edit', 'companies:manage_users'],
     denied: 'Access Denied: ليس لديك صلاحية تعديل بيانات المستخدمين.',
     noAccess: CANNOT_EDIT,
@@ -115,13 +115,13 @@ const userRows: Route[] = [
     run: updateUser,
     message: 'تم تحديث بيانات المستخدم بنجاح.',
   }),
-  userRow('GET', 'users/:id/permissions', {
+  userRoute('GET', 'users/:id/permissions', {
     keys: ['companies:view_users'],
     denied: 'Access Denied: ليس لديك صلاحية استعراض صلاحيات المستخدمين.',
     noAccess: CANNOT_VIEW,
     run: (_, user) => getUserPermissions(user),
   }),
-  userRow('PUT', 'users/:id/status', {
+  userRoute('PUT', 'users/:id/status', {
     keys: ['companies:edit'],
     denied: 'Access Denied: ليس لديك صلاحية تعديل حالة المستخدم.',
     noAccess: CANNOT_EDIT,
@@ -129,7 +129,7 @@ const userRows: Route[] = [
     run: updateUserStatus,
     message: ({ status }) => `تم تحديث حالة المستخدم إلى ${status}.`,
   }),
-  userRow('POST', 'users/:id/reset-password', {
+  userRoute('POST', 'users/:id/reset-password', {
     keys: ['companies:edit', 'users:reset_password'],
     denied: 'Access Denied: ليس لديك صلاحية إعادة تعيين كلمة مرور المستخدم.',
     check: assertNewPassword,
@@ -138,13 +138,13 @@ const userRows: Route[] = [
     run: (ctx, user) => withNewHash(ctx.body.newPassword, () => resetUserPassword(ctx, user)),
     message: 'تمت إعادة تعيين كلمة مرور المستخدم بنجاح.',
   }),
-  userRow('GET', 'users/:id/credentials', {
+  userRoute('GET', 'users/:id/credentials', {
     keys: ['companies:view_users'],
     denied: 'Access Denied: ليس لديك صلاحية استعراض بيانات دخول المستخدمين.',
     noAccess: CANNOT_VIEW,
     run: (_, user) => getUserCredentials(user),
   }),
-  userRow('POST', 'users/:id/generate-temp-password', {
+  userRoute('POST', 'users/:id/generate-temp-password', {
     keys: ['companies:edit', 'users:reset_password', 'users:manage'],
     denied: 'Access Denied: ليس لديك صلاحية إنشاء كلمات مرور مؤقتة.',
     check: assertBelowRateLimit,
@@ -153,11 +153,11 @@ const userRows: Route[] = [
     run: generateUserTemporaryPassword,
     message: ({ message }) => message,
   }),
-  officeRow('POST', 'users/:id/remote-password-reset', {
+  officeRoute('POST', 'users/:id/remote-password-reset', {
     run: queueRemoteCompanyUserPasswordReset,
     message: ({ message }) => message,
   }),
-  officeRow('GET', 'remote-commands/:id', { run: getRemoteCommandStatus }),
+  officeRoute('GET', 'remote-commands/:id', { run: getRemoteCommandStatus }),
 ]
 
-export const peopleRows: Route[] = [...administratorRows, ...userRows]
+export const peopleRoutes: Route[] = [...administratorRoutes, ...userRoutes]

@@ -1,7 +1,7 @@
 import { isPrimary } from '../../../core/administrators.ts'
 import type { Ctx } from '../../http/context.ts'
 import type { Route } from '../../http/routes.ts'
-import { assertMayAccessCompany, forbidden, type OfficeRoute, officeRow } from '../frame.ts'
+import { assertMayAccessCompany, forbidden, type OfficeRoute, officeRoute } from '../frame.ts'
 import { getUserDetails, type PlatformUserDetails } from './directory.ts'
 
 interface UserRoute<T> extends Omit<OfficeRoute<T>, 'run' | 'company'> {
@@ -16,7 +16,7 @@ interface UserRoute<T> extends Omit<OfficeRoute<T>, 'run' | 'company'> {
 }
 
 /** A route for one user, who is loaded after the administrator's own permissions are checked. */
-export function userRow<T>(
+export function userRoute<T>(
   method: string,
   path: string,
   { noAccess, deniedForAdministrators, run, ...route }: UserRoute<T>,
@@ -28,5 +28,5 @@ export function userRow<T>(
       throw forbidden(deniedForAdministrators)
     return run(ctx, user)
   }
-  return officeRow<T>(method, path, { ...(route as Omit<OfficeRoute<T>, 'run'>), run: serve })
+  return officeRoute<T>(method, path, { ...(route as Omit<OfficeRoute<T>, 'run'>), run: serve })
 }

@@ -1,19 +1,19 @@
 import type { Ctx } from '../../http/context.ts'
 import { endpoint } from '../../http/endpoint.ts'
 import { isEncrypted } from '../../http/origin.ts'
-import { type Route, row } from '../../http/routes.ts'
-import { officeRow } from '../frame.ts'
+import { type Route, route } from '../../http/routes.ts'
+import { officeRoute } from '../frame.ts'
 import { setCookies } from './cookies.ts'
 import { loginAdminInBackground, logoutAdmin } from './signIn.ts'
 
 /** Routes that require no session. */
-export const sessionRows: Route[] = [
-  row('POST', 'login', [], endpoint(signIn, { message: 'تم تسجيل دخول المسؤول بنجاح.' })),
-  row('POST', 'logout', [], endpoint(signOut)),
+export const sessionRoutes: Route[] = [
+  route('POST', 'login', [], endpoint(signIn, { message: 'تم تسجيل دخول المسؤول بنجاح.' })),
+  route('POST', 'logout', [], endpoint(signOut)),
 ]
 
-export const ownSessionRows: Route[] = [
-  officeRow('GET', 'me', { run: ({ user, token }) => ({ user, token }) }),
+export const ownSessionRoutes: Route[] = [
+  officeRoute('GET', 'me', { run: ({ user, token }) => ({ user, token }) }),
 ]
 
 async function signIn(ctx: Ctx) {

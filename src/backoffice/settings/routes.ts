@@ -1,7 +1,7 @@
 import type { Ctx } from '../../http/context.ts'
 import { isEncrypted } from '../../http/origin.ts'
 import type { Route } from '../../http/routes.ts'
-import { officeRow } from '../frame.ts'
+import { officeRoute } from '../frame.ts'
 import { setCookies } from '../session/cookies.ts'
 import { downloadBackup, restoreBackup, triggerManualBackup } from './backups.ts'
 import { getKeptBackups } from './latestBackup.ts'
@@ -17,67 +17,67 @@ const forPrimaryOnly = (denied: string) =>
 
 const messageOf = ({ message }: { message: string }) => message
 
-export const settingsRows: Route[] = [
-  officeRow('GET', 'settings', {
+export const settingsRoutes: Route[] = [
+  officeRoute('GET', 'settings', {
     ...forPrimaryOnly('إعدادات وأمان المنظومة مقتصرة حصرياً على المسؤول العام الرئيسي.'),
     run: getSettings,
   }),
-  officeRow('PUT', 'settings/profile', {
+  officeRoute('PUT', 'settings/profile', {
     ...forPrimaryOnly('تعديل بيانات الحساب مقتصر حصرياً على المسؤول العام الرئيسي.'),
     run: updateProfile,
     message: 'تم تحديث الملف التعريفي للمسؤول العام بنجاح.',
   }),
-  officeRow('POST', 'settings/change-password', {
+  officeRoute('POST', 'settings/change-password', {
     ...forPrimaryOnly('تغيير كلمة المرور مقتصر حصرياً على المسؤول العام الرئيسي.'),
     run: changePasswordAndSignOut,
     message: messageOf,
   }),
-  officeRow('PUT', 'settings/security', {
+  officeRoute('PUT', 'settings/security', {
     ...forPrimaryOnly('تعديل إعدادات الأمان مقتصر حصرياً على المسؤول العام الرئيسي.'),
     run: (ctx) => saveSettings(ctx, 'security'),
     message: 'تم حفظ إعدادات أمان الجلسات بنجاح.',
   }),
-  officeRow('PUT', 'settings/preferences', {
+  officeRoute('PUT', 'settings/preferences', {
     ...forPrimaryOnly('تعديل تفضيلات اللوحة مقتصر حصرياً على المسؤول العام الرئيسي.'),
     run: (ctx) => saveSettings(ctx, 'dashboard'),
     message: 'تم حفظ تفضيلات لوحة التحكم بنجاح.',
   }),
-  officeRow('PUT', 'settings/system', {
+  officeRoute('PUT', 'settings/system', {
     ...forPrimaryOnly('تعديل إعدادات النظام مقتصر حصرياً على المسؤول العام الرئيسي.'),
     run: (ctx) => saveSettings(ctx, 'system'),
     message: 'تم حفظ إعدادات النظام وتوقيت العرض بنجاح.',
   }),
 
-  officeRow('GET', 'settings/sessions', {
+  officeRoute('GET', 'settings/sessions', {
     ...forPrimaryOnly('استعراض الجلسات مقتصر حصرياً على المسؤول العام الرئيسي.'),
     run: (ctx) => ({ sessions: getActiveSessions(ctx) }),
   }),
-  officeRow('POST', 'settings/sessions/revoke-others', {
+  officeRoute('POST', 'settings/sessions/revoke-others', {
     ...forPrimaryOnly('إنهاء الجلسات مقتصر حصرياً على المسؤول العام الرئيسي.'),
     run: revokeOtherSessions,
     message: messageOf,
   }),
-  officeRow('DELETE', 'settings/sessions/:id', {
+  officeRoute('DELETE', 'settings/sessions/:id', {
     ...forPrimaryOnly('إنهاء الجلسات مقتصر حصرياً على المسؤول العام الرئيسي.'),
     run: revokeSession,
     message: messageOf,
   }),
 
-  officeRow('GET', 'settings/backups', {
+  officeRoute('GET', 'settings/backups', {
     ...forPrimaryOnly('استعراض النسخ الاحتياطية مقتصر حصرياً على المسؤول العام الرئيسي.'),
     run: getKeptBackups,
   }),
-  officeRow('POST', 'settings/backup', {
+  officeRoute('POST', 'settings/backup', {
     ...forPrimaryOnly('إنشاء نسخ احتياطية مقتصر حصرياً على المسؤول العام الرئيسي.'),
     run: triggerManualBackup,
     message: messageOf,
     onWholeFile: true,
   }),
-  officeRow('GET', 'settings/backup/download/:id', {
+  officeRoute('GET', 'settings/backup/download/:id', {
     ...forPrimaryOnly('تنزيل النسخ الاحتياطية مقتصر حصرياً على المسؤول العام الرئيسي.'),
     run: downloadBackup,
   }),
-  officeRow('POST', 'settings/restore', {
+  officeRoute('POST', 'settings/restore', {
     ...forPrimaryOnly('استعادة النسخ الاحتياطية مقتصرة حصرياً على المسؤول العام الرئيسي.'),
     run: restoreBackup,
     message: messageOf,

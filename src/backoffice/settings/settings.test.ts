@@ -4,7 +4,7 @@ import { ADMIN, CLERK, ctxOf, PLATFORM_ADMIN, startServer } from '../../../tests
 import { centralDb } from '../../db/connections.ts'
 import { insertRow } from '../../db/rows.ts'
 import { updateProfile } from './profile.ts'
-import { settingsRows } from './routes.ts'
+import { settingsRoutes } from './routes.ts'
 import { getRecentFailedLogins, lastSignInOf } from './signIns.ts'
 import { formatUptime } from './systemInfo.ts'
 import { describeUserAgent } from './userAgent.ts'
@@ -188,7 +188,7 @@ it('describes devices and uptimes in words', () => {
 it('refuses all settings routes to a delegated administrator', async () => {
   const { api } = await startServer()
   insertRow('users', { id: 'user_delegate', name: 'ندى', is_super_admin: 1, company_access_scope: 'ALL' })
-  for (const { methods, paths } of settingsRows) {
+  for (const { methods, paths } of settingsRoutes) {
     const method = methods[0] ?? ''
     const path = paths[0]?.replace(':id', 'x') ?? ''
     const { status, message, code } = await api(method, `superadmin/${path}`, undefined, 'user_delegate')

@@ -179,11 +179,11 @@ function recomputeBalances(companyId: string, scope: BalanceScope): void {
     const used_days = round(used)
     const pending_days = round(pending)
     const remaining_balance = round(grantedDays(stored) - used_days)
-    const isKept =
+    const isUnchanged =
       used_days === stored.used_days &&
       pending_days === stored.pending_days &&
       remaining_balance === stored.remaining_balance
-    if (!isKept) updateRow('employee_leave_balances', id, { used_days, pending_days, remaining_balance })
+    if (!isUnchanged) updateRow('employee_leave_balances', id, { used_days, pending_days, remaining_balance })
   }
 }
 

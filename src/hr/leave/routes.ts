@@ -3,7 +3,7 @@ import type { Ctx } from '../../http/context.ts'
 import { endpoint } from '../../http/endpoint.ts'
 import { can } from '../../http/guards.ts'
 import { readTextField } from '../../http/requestFields.ts'
-import { type Route, row } from '../../http/routes.ts'
+import { type Route, route } from '../../http/routes.ts'
 import { getEmployeeLeaveBalances, getLeaveYears } from './balances.ts'
 import { approveLeaveRequest, rejectLeaveRequest, reverseLeaveRequest } from './decisions.ts'
 import { runLeaveAccrual, upsertEmployeeLeaveBalance } from './grants.ts'
@@ -38,14 +38,14 @@ const reverse = endpoint((ctx) => reverseLeaveRequest(ctx, ctx.params.id, ctx.bo
   message: 'تم إلغاء / عكس طلب الإجازة واستعادة الرصيد مع حفظ السجل التاريخي.',
 })
 
-export const leaveRows: Route[] = [
-  row(
+export const leaveRoutes: Route[] = [
+  route(
     'GET',
     types(),
     can(CHOOSING_KEYS.leaveTypes),
     endpoint((ctx) => getLeaveTypes(ctx, ctx.query)),
   ),
-  row(
+  route(
     'POST',
     types(),
     can('hr.leave.create'),
@@ -54,7 +54,7 @@ export const leaveRows: Route[] = [
       message: 'تم إضافة نوع الإجازة وسياسة الاستحقاق بنجاح.',
     }),
   ),
-  row(
+  route(
     'GET',
     types('/:id'),
     can('hr.leave.view'),
@@ -62,7 +62,7 @@ export const leaveRows: Route[] = [
       missing: 'نوع الإجازة غير موجود.',
     }),
   ),
-  row(
+  route(
     'PUT',
     types('/:id'),
     can('hr.leave.edit'),
@@ -70,20 +70,20 @@ export const leaveRows: Route[] = [
       message: 'تم تحديث سياسة نوع الإجازة بنجاح.',
     }),
   ),
-  row(
+  route(
     'DELETE',
     types('/:id'),
     can('hr.leave.delete'),
     endpoint((ctx) => deleteLeaveType(ctx, ctx.params.id), { message: ({ message }) => message }),
   ),
-  row(
+  route(
     'GET',
     balances(),
     can('hr.leave.view'),
     endpoint((ctx) => getEmployeeLeaveBalances(ctx, filtersOf(ctx))),
   ),
-  row('GET', balances('/years'), can('hr.leave.view'), endpoint(getLeaveYears)),
-  row(
+  route('GET', balances('/years'), can('hr.leave.view'), endpoint(getLeaveYears)),
+  route(
     'POST',
     balances(),
     can('hr.leave.edit'),
@@ -91,7 +91,7 @@ export const leaveRows: Route[] = [
       message: 'تم حفظ وتحديث رصيد إجازات الموظف بنجاح.',
     }),
   ),
-  row(
+  route(
     'POST',
     balances('/accrue'),
     can('hr.leave.edit'),
@@ -99,29 +99,29 @@ export const leaveRows: Route[] = [
       message: ({ updatedCount }) => `تم احتساب وتحديث استحقاقات الإجازات لعدد (${updatedCount}) سجل بنجاح.`,
     }),
   ),
-  row(
+  route(
     'GET',
     [...requests('/print'), ...balances('/print'), 'hr/leaves/print'],
     can('hr.leave.print'),
     endpoint((ctx) => getLeaveStatementPrintData(ctx, { ...filtersOf(ctx), section: sectionOf(ctx) })),
   ),
-  row(
+  route(
     'GET',
     requests(),
     can('hr.leave.view'),
     endpoint((ctx) => leaveRequestList(ctx, filtersOf(ctx))),
   ),
-  row(
+  route(
     'POST',
     requests(),
     can('hr.leave.create'),
     endpoint((ctx) => createLeaveRequest(ctx, ctx.body), {
       status: 201,
       message: 'تم تقديم طلب الإجازة بنجاح وهو قيد الاعتماد.',
-      hasDateWords: true,
+      hasOwnDateMessage: true,
     }),
   ),
-  row(
+  route(
     'POST',
     requests('/:id/approve'),
     can('hr.leave.approve'),
@@ -129,7 +129,7 @@ export const leaveRows: Route[] = [
       message: 'تم اعتماد طلب الإجازة وخصمه من الرصيد المتاح بنجاح.',
     }),
   ),
-  row(
+  route(
     'POST',
     requests('/:id/reject'),
     can('hr.leave.approve'),
@@ -137,12 +137,12 @@ export const leaveRows: Route[] = [
       message: 'تم رفض طلب الإجازة وتحرير الرصيد المعلق.',
     }),
   ),
-  row('POST', requests('/:id/reverse'), can('hr.leave.delete'), reverse),
-  row(
+  route('POST', requests('/:id/reverse'), can('hr.leave.delete'), reverse),
+  route(
     'GET',
     requests('/:id'),
     can('hr.leave.view'),
     endpoint((ctx) => getLeaveRequest(ctx, ctx.params.id), { missing: 'طلب الإجازة غير موجود.' }),
   ),
-  row('DELETE', requests('/:id'), can('hr.leave.delete'), reverse),
+  route('DELETE', requests('/:id'), can('hr.leave.delete'), reverse),
 ]

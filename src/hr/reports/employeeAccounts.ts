@@ -7,7 +7,7 @@ import { repeatedOpenings } from '../../ledger/journal/repeatedOpenings.ts'
 import { dateCondition, type Movement, movementsIn } from '../../ledger/journal/scope.ts'
 import { COUNTED_ENTRY } from '../../ledger/journal/writer.ts'
 import type { Actor } from '../access.ts'
-import { type ReportFilters, report, totalOf } from './report.ts'
+import { buildReport, type ReportFilters, totalOf } from './report.ts'
 
 interface StaffAccount {
   employee_id: string
@@ -36,7 +36,7 @@ export function getEmployeeLedgerActivityReport(
   filters: ReportFilters = {},
   actor?: Actor,
 ) {
-  return report(companyId, 'getEmployeeLedgerActivityReport', actor, () => {
+  return buildReport(companyId, 'getEmployeeLedgerActivityReport', actor, () => {
     const { date_from, date_to } = filters
     const staff = staffAccounts(companyId, filters.employee_id)
     const decimals = bookDecimals(companyId)

@@ -3,7 +3,7 @@ import { db } from '../../db/connections.ts'
 import { and, equal } from '../../db/sql.ts'
 import type { Actor } from '../access.ts'
 import { unlessAll } from '../requests.ts'
-import { type ReportFilters, report, shareOf, totalOf } from './report.ts'
+import { buildReport, type ReportFilters, shareOf, totalOf } from './report.ts'
 
 interface OrderLabor {
   order_id: string
@@ -30,7 +30,7 @@ const LABOR = "cost_type IN ('DIRECT_LABOR', 'CONVERSION_COST', 'LABOR')"
 
 /** Planned and actual labour cost of production orders, and whether it was posted to work in progress. */
 export function getManufacturingLaborReport(companyId: string, filters: ReportFilters = {}, actor?: Actor) {
-  return report(companyId, 'getManufacturingLaborReport', actor, (decimals) => {
+  return buildReport(companyId, 'getManufacturingLaborReport', actor, (decimals) => {
     const orders = readOrders(companyId, filters).map((order) => laborOf(order, decimals))
     const totals = {
       orders_count: orders.length,

@@ -6,7 +6,7 @@ import { and, containing, equal, type SqlClause } from '../../db/sql.ts'
 import type { Actor } from '../access.ts'
 import { employeeJoins } from '../people.ts'
 import { unlessAll } from '../requests.ts'
-import { type ReportFilters, report, shareOf, sumOf, totalOf } from './report.ts'
+import { buildReport, type ReportFilters, shareOf, sumOf, totalOf } from './report.ts'
 
 /** The amounts of a payroll record that reports sum up. */
 const AMOUNTS = [
@@ -47,7 +47,7 @@ export function getEarningsAndDeductionsReport(
   filters: ReportFilters = {},
   actor?: Actor,
 ) {
-  return report(companyId, 'getEarningsAndDeductionsReport', actor, (decimals) => {
+  return buildReport(companyId, 'getEarningsAndDeductionsReport', actor, (decimals) => {
     const { sql, params } = and(
       recordsIn(companyId, filters),
       equal('employee.department_id', filters.department_id),
@@ -111,7 +111,7 @@ export function getSalaryExpenseByDepartmentReport(
   filters: ReportFilters = {},
   actor?: Actor,
 ) {
-  return report(companyId, 'getSalaryExpenseByDepartmentReport', actor, (decimals) => {
+  return buildReport(companyId, 'getSalaryExpenseByDepartmentReport', actor, (decimals) => {
     const { sql, params } = recordsIn(companyId, filters)
     const groups = db.all<DepartmentSums>(
       `SELECT COALESCE(department.name, 'عام') AS department_name, department.code AS department_code,
@@ -184,7 +184,7 @@ export function getPayrollReconciliationReport(
   filters: ReportFilters = {},
   actor?: Actor,
 ) {
-  return report(companyId, 'getPayrollReconciliationReport', actor, (decimals) => {
+  return buildReport(companyId, 'getPayrollReconciliationReport', actor, (decimals) => {
     const { sql, params } = and(
       { sql: 'run.company_id = ?', params: [companyId] },
       equal('run.payroll_year', filters.year),

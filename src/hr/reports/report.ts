@@ -13,7 +13,7 @@ export type ReportFilters = Readonly<Record<string, string | null | undefined>>
  * Checks the actor's right and adds the data common to all reports. Server code passes no actor and needs no
  * right. `read` gets the decimal places of the company's amounts.
  */
-export function report<Figures extends object>(
+export function buildReport<Figures extends object>(
   companyId: string,
   operation: HrOperation,
   actor: Actor | undefined,

@@ -5,7 +5,7 @@ import { db } from '../../db/connections.ts'
 import { findOwned } from '../../db/owned.ts'
 import { insertRow } from '../../db/rows.ts'
 import type { Row } from '../../db/sql.ts'
-import { insertEntry, type JournalEntry, mirrorEntry } from '../../ledger/journal/writer.ts'
+import { insertEntry, type JournalEntry, writeReversal } from '../../ledger/journal/writer.ts'
 import { getEmployeeLedgerActivityReport } from './employeeAccounts.ts'
 import { staffReports } from './endpoints.ts'
 import { getManufacturingLaborReport } from './labor.ts'
@@ -241,7 +241,7 @@ it('the ledger report gives opening, running and closing balances of employee ac
   // An entry and its reversal cancel each other out.
   const wrong = findOwned<JournalEntry>('journal_entries', COMPANY, post('2026-01-11', 0, 70))
   assert.ok(wrong)
-  mirrorEntry(wrong, { date: '2026-01-12', reason: 'خطأ', authorizedBy: 'x' })
+  writeReversal(wrong, { date: '2026-01-12', reason: 'خطأ', authorizedBy: 'x' })
   const activity = (filters: Record<string, string>) => {
     const [account] = getEmployeeLedgerActivityReport(COMPANY, { employee_id: 'mona', ...filters }).accounts
     return [

@@ -8,7 +8,7 @@ import type { Actor } from '../access.ts'
 import { EMPLOYEE_LIST_COLUMNS, type EmployeeRow } from '../employees/employees.ts'
 import { ORGANISATION_JOINS } from '../people.ts'
 import { unlessAll } from '../requests.ts'
-import { type ReportFilters, report, shareOf, sumOf } from './report.ts'
+import { buildReport, type ReportFilters, shareOf, sumOf } from './report.ts'
 
 /** An employee with the data of linked records; null if there are none. */
 export interface RegisteredEmployee extends EmployeeRow {
@@ -22,7 +22,7 @@ export interface RegisteredEmployee extends EmployeeRow {
 }
 
 export function getEmployeeRegisterReport(companyId: string, filters: ReportFilters = {}, actor?: Actor) {
-  return report(companyId, 'getEmployeeRegisterReport', actor, (decimals) => {
+  return buildReport(companyId, 'getEmployeeRegisterReport', actor, (decimals) => {
     const searched = ['name', 'code', 'national_id', 'phone'].map((column) => `employee.${column}`)
     const employees = readRegister(
       companyId,
@@ -64,7 +64,7 @@ function readRegister(companyId: string, condition: SqlClause): RegisteredEmploy
 
 /** An employee's salary components, payroll records, advances, leave and audit log. */
 export function getEmployeeHistoryReport(companyId: string, employeeId: string, actor?: Actor) {
-  return report(companyId, 'getEmployeeHistoryReport', actor, () => {
+  return buildReport(companyId, 'getEmployeeHistoryReport', actor, () => {
     const [found] = readRegister(companyId, { sql: 'employee.id = ?', params: [employeeId] })
     if (!found) throw new Refusal('الموظف غير موجود.')
     const { department_code, ...employee } = found
@@ -136,7 +136,7 @@ interface CountedEmployee {
 
 /** The number of employees by department, position and employment type. */
 export function getHeadcountReport(companyId: string, _filters: ReportFilters = {}, actor?: Actor) {
-  return report(companyId, 'getHeadcountReport', actor, (decimals) => {
+  return buildReport(companyId, 'getHeadcountReport', actor, (decimals) => {
     const heads = db.all<CountedEmployee>(
       `SELECT employee.status, employee.employment_type, employee.basic_salary, employee.department_id,
          COALESCE(department.name, 'عام') AS department_name,

@@ -163,15 +163,15 @@ function timesOf(data: RequestData, stored?: WorkShift): Row {
   }
   const start_time = timeOf('start_time', 'وقت بداية الوردية')
   const end_time = timeOf('end_time', 'وقت نهاية الوردية')
-  const isKept = stored && data.start_time === undefined && data.end_time === undefined
-  const detected = isKept ? stored.is_overnight : Number(end_time < start_time)
+  const keepsTimes = stored && data.start_time === undefined && data.end_time === undefined
+  const detected = keepsTimes ? stored.is_overnight : Number(end_time < start_time)
   const sentFlag = flag(data.is_overnight)
   const is_overnight = stored ? (sentFlag ?? detected) : sentFlag || detected
   if (!is_overnight && end_time <= start_time)
     throw new Refusal((stored ? TEXTS.stored : TEXTS.new).endsBeforeStart)
 
   const hours = numberOrZero(data.standard_hours)
-  const span = isKept ? stored.standard_hours : hoursOf(minutesBetween(start_time, end_time))
+  const span = keepsTimes ? stored.standard_hours : hoursOf(minutesBetween(start_time, end_time))
   return { start_time, end_time, is_overnight, standard_hours: hours > 0 ? round(hours) : span }
 }
 

@@ -4,7 +4,7 @@ import { COMPANY } from '../../../tests/company.ts'
 import { settings } from '../../company/settings.ts'
 import { db } from '../../db/connections.ts'
 import { insertRow, updateRow } from '../../db/rows.ts'
-import { insertEntry, type JournalEntry, mirrorEntry } from '../journal/writer.ts'
+import { insertEntry, type JournalEntry, writeReversal } from '../journal/writer.ts'
 import { getAccountHierarchy, getAccounts } from './accountList.ts'
 import { type Account, getAccountByCode, getOrCreateAccount, insertAccount } from './accounts.ts'
 import { AccountTree } from './accountTree.ts'
@@ -58,11 +58,14 @@ it('shows the total of a group and the own balance of an account, by year and da
   sell('2026-01-10', 1000)
   sell('2026-02-10', 250.5, '121004')
   const reversed = sell('2026-02-11', 99)
-  mirrorEntry(db.get<JournalEntry>('SELECT * FROM journal_entries WHERE id = ?', reversed) as JournalEntry, {
-    date: '2026-02-12',
-    reason: 'خطأ',
-    authorizedBy: 'سلمى',
-  })
+  writeReversal(
+    db.get<JournalEntry>('SELECT * FROM journal_entries WHERE id = ?', reversed) as JournalEntry,
+    {
+      date: '2026-02-12',
+      reason: 'خطأ',
+      authorizedBy: 'سلمى',
+    },
+  )
 
   assert.equal(shown('1'), '1250.5 1250.5 رصيد مدين: EGP 1,250.50')
   assert.equal(shown('121000'), '1000 1000 رصيد مدين: EGP 1,000.00')

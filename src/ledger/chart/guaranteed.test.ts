@@ -74,11 +74,11 @@ it('repairs an existing account as far as postings require', () => {
     ['123', 'اسم آخر', '9 > 123'],
     ['235', 'اسم آخر', '9 > 235'],
   ]
-  for (const [code, name, place] of right) {
+  for (const [code, name, parents] of right) {
     const { id } = add(code, wrong)
     const account = guaranteed.ensureAccount(COMPANY, code)
     assert.deepEqual(account, getAccount(COMPANY, id))
-    assert.deepEqual([account.name_ar, path(account)], [name, place])
+    assert.deepEqual([account.name_ar, path(account)], [name, parents])
     assert.deepEqual([account.is_parent, account.is_posting], [1, 0])
   }
   updateRow('accounts', getAccountByCode(COMPANY, '235')?.id as string, { parent_id: null })

@@ -182,8 +182,8 @@ describe('the type of an account', () => {
 
   it('can change together with the parent, also for descendants, without changing the balance', () => {
     updateRow('accounts', idOf('329000'), { balance: 70 })
-    const places = { ASSET: '124', LIABILITY: '233', REVENUE: '42', EXPENSE: '32' }
-    const balances = Object.entries(places).map(([type, group]) => {
+    const groups = { ASSET: '124', LIABILITY: '233', REVENUE: '42', EXPENSE: '32' }
+    const balances = Object.entries(groups).map(([type, group]) => {
       assert.equal(change('329', { type, parent_id: idOf(group) }).type, type)
       const { balance, type: below } = getAccountByCode(COMPANY, '329000') as Account
       return [below, balance]

@@ -5,7 +5,7 @@ import { endpoint, sendFailure } from '../../http/endpoint.ts'
 import { sendJson, sendSuccess } from '../../http/envelope.ts'
 import { can } from '../../http/guards.ts'
 import { Refusal } from '../../http/refusal.ts'
-import { type Route, row } from '../../http/routes.ts'
+import { type Route, route } from '../../http/routes.ts'
 import { getAccountHierarchy, getAccounts } from './accountList.ts'
 import { getAccount } from './accounts.ts'
 import { reconcileAccountBalances } from './balances.ts'
@@ -31,14 +31,14 @@ const hideBalances = <Row extends object>(ctx: Ctx, accounts: readonly Row[]) =>
 const offeredPaymentAccounts = (ctx: Ctx) =>
   hideBalances(ctx, getEligiblePaymentAccounts(ctx.companyId, ctx.query.selected_account_id))
 
-export const accountRows: Route[] = [
-  row(
+export const accountRoutes: Route[] = [
+  route(
     'GET',
     'accounts/hierarchy',
     view,
     endpoint(({ companyId }) => getAccountHierarchy(companyId)),
   ),
-  row(
+  route(
     'POST',
     'accounts/reconcile',
     edit,
@@ -46,25 +46,25 @@ export const accountRows: Route[] = [
       message: 'تمت مطابقة وتحديث أرصدة الخزينة والحسابات البنكية بنجاح.',
     }),
   ),
-  row(
+  route(
     'GET',
     chartPaths('/merge-preview'),
     view,
     endpoint(({ companyId }) => previewMergeChartOfAccounts(companyId)),
   ),
-  row(
+  route(
     'POST',
     chartPaths('/merge-execute'),
     edit,
     endpoint(executeMergeChartOfAccounts, { message: ownMessage }),
   ),
-  row(
+  route(
     'GET',
     chartPaths('/payment-eligible'),
     can(CHOOSING_KEYS.paymentAccounts),
     endpoint(offeredPaymentAccounts),
   ),
-  row(
+  route(
     'GET',
     chartPaths(),
     can(CHOOSING_KEYS.accounts),
@@ -76,19 +76,19 @@ export const accountRows: Route[] = [
         : hideBalances(ctx, getAccounts(ctx.companyId, as_of || date))
     }),
   ),
-  row(
+  route(
     'POST',
     chartPaths(),
     create,
     endpoint((ctx) => createAccount(ctx, ctx.body), { status: 201, message: 'تمت إضافة الحساب بنجاح.' }),
   ),
-  row(
+  route(
     'GET',
     chartPaths('/:id/deletion-check'),
     view,
     endpoint(({ companyId, params }) => checkAccountDeletionSafety(companyId, params.id)),
   ),
-  row(
+  route(
     ['POST', 'PUT'],
     chartPaths('/:id/(toggle-active|status)'),
     edit,
@@ -104,13 +104,13 @@ export const accountRows: Route[] = [
       { message: ownMessage },
     ),
   ),
-  row(
+  route(
     'GET',
     'accounts/:id',
     view,
     endpoint(({ companyId, params }) => getAccount(companyId, params.id), { missing: 'الحساب غير موجود.' }),
   ),
-  row(
+  route(
     'PUT',
     chartPaths('/:id'),
     edit,
@@ -118,8 +118,8 @@ export const accountRows: Route[] = [
       message: 'تم تحديث بيانات الحساب المالي بنجاح.',
     }),
   ),
-  row('DELETE', chartPaths('/:id'), can('accounting.account.delete'), answerDeletion),
-  row(
+  route('DELETE', chartPaths('/:id'), can('accounting.account.delete'), answerDeletion),
+  route(
     'POST',
     chartPaths('/template'),
     create,
@@ -127,8 +127,8 @@ export const accountRows: Route[] = [
   ),
 ]
 
-export const lookupRows: Route[] = [
-  row('GET', 'lookup', canLookUp, endpoint(lookupEntity, { refusal: { status: 404 } })),
+export const lookupRoutes: Route[] = [
+  route('GET', 'lookup', canLookUp, endpoint(lookupEntity, { refusal: { status: 404 } })),
 ]
 
 /** A refused deletion returns all reasons and whether the account can be deactivated instead. */

@@ -4,7 +4,7 @@ import { businessDate } from '../../http/dates.ts'
 import { endpoint } from '../../http/endpoint.ts'
 import type { Guard } from '../../http/guards.ts'
 import { Refusal } from '../../http/refusal.ts'
-import { type Route, row } from '../../http/routes.ts'
+import { type Route, route } from '../../http/routes.ts'
 import { hasOpeningEntry } from '../journal/queries.ts'
 import { type FiscalYear, fiscalYears, getEffectiveFiscalYear, inActiveYear, yearAfter } from './context.ts'
 import { nearestDayInYears } from './missingYear.ts'
@@ -29,7 +29,7 @@ import { contains, overlap } from './ranges.ts'
  * |                                               | goods are counted in between: see `dayOfReplaced`                   |
  *
  * If the user has to decide, the request is refused with a question (`CANCELLATION_DAY`), and he sends it again with a day.
- * Dialogs ask for the default day beforehand, by `cancellationDayRow`.
+ * Dialogs ask for the default day beforehand, by `cancellationDayRoute`.
  *
  * An active year that is over counts as an earlier one once the next year has an opening entry or has received products of
  * the document.
@@ -45,8 +45,8 @@ import { contains, overlap } from './ranges.ts'
  * 31 December, and the next year keeps its 50.
  */
 
-/** A document or entry that is cancelled or replaced. */
-export interface UndoneDocument {
+/** A document or entry to cancel or to replace. */
+export interface DocumentToUndo {
   id: string
   date: string
   /** What must be open on the day. Vouchers have none: today only needs an open year, any other day an open month. */
@@ -65,39 +65,39 @@ export interface UndoneDocument {
 }
 
 /** The day on which a document is undone: the one that the user has chosen, or else the default. Adds it to `writtenDays`. */
-export function cancellationDay(ctx: Ctx, undone: UndoneDocument): string {
-  const day = findDay(ctx, undone)
+export function cancellationDay(ctx: Ctx, toUndo: DocumentToUndo): string {
+  const day = findDay(ctx, toUndo)
   ctx.writtenDays.add(day)
   return day
 }
 
-function findDay(ctx: Ctx, undone: UndoneDocument): string {
-  const chosen = undone.replacedOn ? undefined : businessDate(undone.chosenDay)
+function findDay(ctx: Ctx, toUndo: DocumentToUndo): string {
+  const chosen = toUndo.replacedOn ? undefined : businessDate(toUndo.chosenDay)
   if (chosen) {
-    assertCanChoose(ctx, undone, chosen)
+    assertCanChoose(ctx, toUndo, chosen)
     return chosen
   }
-  const day = defaultDay(ctx, undone)
+  const day = defaultDay(ctx, toUndo)
   // A day other than today must be open like a chosen one, because a closed month has been reported with its cash.
-  if (undone.isMoney && day !== ctx.clientLocalDate) {
+  if (toUndo.isMoney && day !== ctx.clientLocalDate) {
     assertCouldPost(ctx, 'ENTRY_REVERSAL', day)
-    assertCanChoose(ctx, undone, day)
+    assertCanChoose(ctx, toUndo, day)
   }
   return day
 }
 
 /** The day by the table above. */
-function defaultDay(ctx: Ctx, undone: UndoneDocument): string {
-  const { id, date, gate, replacedOn } = undone
+function defaultDay(ctx: Ctx, toUndo: DocumentToUndo): string {
+  const { id, date, gate, replacedOn } = toUndo
   const own = fiscalYears(ctx.companyId).find((year) => contains(year, date))
-  const dayInOwnYear = own && replacedOn && dayOfReplaced(ctx, own, { ...undone, replacedOn })
+  const dayInOwnYear = own && replacedOn && dayOfReplaced(ctx, own, { ...toUndo, replacedOn })
   if (dayInOwnYear) return dayInOwnYear
-  if (!own || !isYearSeparate(ctx, own, undone)) return todayOrYearEnd(ctx, date, gate)
+  if (!own || !isYearSeparate(ctx, own, toUndo)) return todayOrYearEnd(ctx, date, gate)
 
   const isOpen = isOpenFor(ctx, gate ?? 'ENTRY_REVERSAL', own.end_date, own)
-  if ((isOpen || areProductsReceived(own, id)) && !isBroughtForwardOrAsk(ctx, own, undone)) {
+  if ((isOpen || areProductsReceived(own, id)) && !isBroughtForwardOrAsk(ctx, own, toUndo)) {
     if (isOpen) return own.end_date
-    if (!answerOf(own, undone)) throw closedRefusal(ctx, own)
+    if (!answerOf(own, toUndo)) throw closedRefusal(ctx, own)
   }
   return currentDay(ctx, date, gate)
 }
@@ -111,9 +111,9 @@ function defaultDay(ctx: Ctx, undone: UndoneDocument): string {
 function dayOfReplaced(
   ctx: Ctx,
   own: FiscalYear,
-  undone: UndoneDocument & { replacedOn: string },
+  toUndo: DocumentToUndo & { replacedOn: string },
 ): string | undefined {
-  const { id, date, gate = 'ENTRY_REVERSAL', replacedOn, isCounted } = undone
+  const { id, date, gate = 'ENTRY_REVERSAL', replacedOn, isCounted } = toUndo
   const isOpen = (day: string) => isOpenFor(ctx, gate, day, own)
   const isEarlier = isOfEarlierYear(ctx, own, id)
   const isReplacedInYear = contains(own, replacedOn)
@@ -124,7 +124,7 @@ function dayOfReplaced(
   )
   const isClosedOrCounted = laterDay > date && (hasClosedMonth || isCounted?.(laterDay))
   const isMovedToOtherYear = isEarlier && !isReplacedInYear
-  if (!isClosedOrCounted && isOpen(date) && !(isMovedToOtherYear && isBroughtForwardOrAsk(ctx, own, undone)))
+  if (!isClosedOrCounted && isOpen(date) && !(isMovedToOtherYear && isBroughtForwardOrAsk(ctx, own, toUndo)))
     return date
   if (!isReplacedInYear) return undefined
   if (isOpen(laterDay)) return laterDay
@@ -177,7 +177,7 @@ function isOfEarlierYear(
  * Whether a later year has its own stock or balances, so that the day decides which of the two years changes. Money counts
  * in later years too until one of them gets an opening entry.
  */
-const isYearSeparate = (ctx: Ctx, own: FiscalYear, { id, isMoney }: UndoneDocument): boolean =>
+const isYearSeparate = (ctx: Ctx, own: FiscalYear, { id, isMoney }: DocumentToUndo): boolean =>
   isOfEarlierYear(ctx, own, id) && (!isMoney || hasLaterOpeningEntry(own, ctx.clientLocalDate))
 
 /** Whether a later year has got an opening entry dated up to `day`. */
@@ -185,11 +185,11 @@ const hasLaterOpeningEntry = ({ company_id, end_date }: FiscalYear, day: string)
   hasOpeningEntry(company_id, { start_date: addDays(end_date, 1), end_date: day })
 
 /** Whether the document was brought forward. If the figures leave it open, a refusal asks the user. */
-function isBroughtForwardOrAsk(ctx: Ctx, own: FiscalYear, undone: UndoneDocument): boolean {
-  const answer = isBroughtForward(own, undone.id) ?? answerOf(own, undone)
+function isBroughtForwardOrAsk(ctx: Ctx, own: FiscalYear, toUndo: DocumentToUndo): boolean {
+  const answer = isBroughtForward(own, toUndo.id) ?? answerOf(own, toUndo)
   if (answer !== undefined) return answer
   const today = nearestDayInYears(ctx.companyId, ctx.clientLocalDate)
-  const document = undone.replacedOn ? 'المستند الخاطئ' : 'هذا المستند'
+  const document = toUndo.replacedOn ? 'المستند الخاطئ' : 'هذا المستند'
   throw new Refusal(
     `هل تشمل الأرصدة الافتتاحية في ${yearAfter(own)?.name} ${document}؟ ألغه بتاريخ ${own.end_date} إن كانت لا تشمله، أو بتاريخ ${today} إن كانت تشمله.`,
     { code: 'CANCELLATION_DAY' },
@@ -197,7 +197,7 @@ function isBroughtForwardOrAsk(ctx: Ctx, own: FiscalYear, undone: UndoneDocument
 }
 
 /** The user's answer to that question: yes if the chosen day lies in a later year, no if in the document's own. */
-function answerOf(own: FiscalYear, { chosenDay }: UndoneDocument): boolean | undefined {
+function answerOf(own: FiscalYear, { chosenDay }: DocumentToUndo): boolean | undefined {
   const day = businessDate(chosenDay)
   return day ? day > own.end_date : undefined
 }
@@ -215,7 +215,7 @@ const closedRefusal = (ctx: Ctx, own: FiscalYear): Refusal =>
  */
 export function assertCanChoose(
   ctx: Ctx,
-  { id, date, gate = 'VOUCHER_CANCELLATION' }: UndoneDocument,
+  { id, date, gate = 'VOUCHER_CANCELLATION' }: DocumentToUndo,
   day: string,
 ): void {
   if (day < date) throw new Refusal(`تاريخ الإلغاء (${day}) لا يمكن أن يسبق تاريخ المستند (${date}).`)
@@ -234,9 +234,9 @@ export function assertCanChoose(
  * Refuses if the dialog has shown another default day (`proposed_date`) than the one that applies now, because a
  * colleague has entered opening balances meanwhile, for example.
  */
-export function assertProposedDay(ctx: Ctx, undone: UndoneDocument | undefined): void {
+export function assertProposedDay(ctx: Ctx, toUndo: DocumentToUndo | undefined): void {
   const proposed = businessDate(ctx.body.proposed_date)
-  const day = undone && proposed && findDay(ctx, undone)
+  const day = toUndo && proposed && findDay(ctx, toUndo)
   if (day && day !== proposed)
     throw new Refusal(
       `تغيّر تاريخ الإلغاء الصحيح بعد أن فتحت هذه النافذة: أصبح ${day} بدلاً من ${proposed}. راجعه ثم أكّد من جديد.`,
@@ -254,16 +254,16 @@ export interface ProposedDay {
   reason?: string
 }
 
-function proposeDay(ctx: Ctx, undone: UndoneDocument): ProposedDay {
-  const own = fiscalYears(ctx.companyId).find((year) => contains(year, undone.date))
+function proposeDay(ctx: Ctx, toUndo: DocumentToUndo): ProposedDay {
+  const own = fiscalYears(ctx.companyId).find((year) => contains(year, toUndo.date))
   const facts = {
-    documentDate: undone.date,
-    isYearSeparate: own !== undefined && isYearSeparate(ctx, own, undone),
+    documentDate: toUndo.date,
+    isYearSeparate: own !== undefined && isYearSeparate(ctx, own, toUndo),
   }
   try {
-    const day = findDay(ctx, undone)
+    const day = findDay(ctx, toUndo)
     // The dialogs of vouchers and entries send the shown day back as the chosen one.
-    if (undone.isMoney) assertCanChoose(ctx, undone, day)
+    if (toUndo.isMoney) assertCanChoose(ctx, toUndo, day)
     return { ...facts, day }
   } catch (error) {
     if (error instanceof Refusal) return { ...facts, reason: error.message }
@@ -275,19 +275,19 @@ function proposeDay(ctx: Ctx, undone: UndoneDocument): ProposedDay {
  * The route that tells the default day for undoing a document. `path` is that of the documents; `find` may throw a
  * refusal if the document does not exist.
  */
-export const cancellationDayRow = (
+export const cancellationDayRoute = (
   path: string,
   guard: Guard,
-  find: (ctx: Ctx) => UndoneDocument | undefined,
+  find: (ctx: Ctx) => DocumentToUndo | undefined,
 ): Route =>
-  row(
+  route(
     'GET',
     `${path}/:id/cancellation-day`,
     guard,
     endpoint(
       inActiveYear((ctx: Ctx) => {
-        const undone = find(ctx)
-        return undone && proposeDay(ctx, undone)
+        const toUndo = find(ctx)
+        return toUndo && proposeDay(ctx, toUndo)
       }),
       { missing: 'المستند غير موجود.' },
     ),

@@ -8,7 +8,7 @@ import type { Row } from '../../db/sql.ts'
 import { recomputeStockDays } from '../../db/stockDays.ts'
 import { computeWarehouseStatsMapForFy } from '../../stock/yearMaps.ts'
 import { insertAccount } from '../chart/accounts.ts'
-import { insertEntry, type JournalEntry, mirrorEntry } from '../journal/writer.ts'
+import { insertEntry, type JournalEntry, writeReversal } from '../journal/writer.ts'
 import { requireFiscalYear } from './context.ts'
 import { computeAccountMovementsMapForFy, computePartnerBalancesForFy } from './maps.ts'
 
@@ -90,7 +90,7 @@ it('balances contain the movements of the year', () => {
   // A reversed entry still counts in its year, and its reversal in the year of its own date.
   const written = db.get<JournalEntry>("SELECT * FROM journal_entries WHERE date = '2025-06-01'")
   assert.ok(written)
-  mirrorEntry(written, { date: '2026-07-01', reason: 'خطأ', authorizedBy: 'سلمى' })
+  writeReversal(written, { date: '2026-07-01', reason: 'خطأ', authorizedBy: 'سلمى' })
   assert.deepEqual(moved(ofCustomer, y2025), [40, 0.5])
   assert.deepEqual(moved(ofCustomer, y2026), [101, 70])
 })

@@ -2,7 +2,7 @@ import { CHOOSING_KEYS } from '../../../core/permissions.ts'
 import type { Ctx } from '../../http/context.ts'
 import { endpoint } from '../../http/endpoint.ts'
 import { can } from '../../http/guards.ts'
-import { type Handler, type Route, row } from '../../http/routes.ts'
+import { type Handler, type Route, route } from '../../http/routes.ts'
 import { clearViewingFiscalYear, setActiveFiscalYear, viewFiscalYear } from './activeYear.ts'
 import { closeFiscalYear, reopenFiscalYear } from './closing.ts'
 import { getActiveFiscalYear, requireFiscalYear } from './context.ts'
@@ -32,42 +32,42 @@ const changePeriod = (change: (ctx: Ctx, periodId: string) => PeriodChange): Han
     message: ({ message }) => message,
   })
 
-export const fiscalRows: Route[] = [
-  row(
+export const fiscalRoutes: Route[] = [
+  route(
     'GET',
     'fiscal-years',
     canChoose,
     endpoint(({ companyId }) => getFiscalYears(companyId)),
   ),
-  row(
+  route(
     'GET',
     'fiscal-years/status',
     canChoose,
     endpoint(({ companyId, clientLocalDate }) => hasValidFiscalYearConfig(companyId, clientLocalDate)),
   ),
-  row(
+  route(
     'POST',
     'fiscal-years/preview-periods',
     canCreate,
-    endpoint(({ body }) => previewPeriods(body), { hasDateWords: true }),
+    endpoint(({ body }) => previewPeriods(body), { hasOwnDateMessage: true }),
   ),
-  row(
+  route(
     'GET',
     'fiscal-years/active',
     canView,
     endpoint(({ companyId, clientLocalDate }) => getActiveFiscalYear(companyId, clientLocalDate) ?? null),
   ),
-  row(
+  route(
     'POST',
     'fiscal-years',
     canCreate,
     endpoint((ctx) => createFiscalYear(ctx, ctx.body), {
       status: 201,
       message: 'تم إنشاء السنة المالية بنجاح.',
-      hasDateWords: true,
+      hasOwnDateMessage: true,
     }),
   ),
-  row(
+  route(
     'POST',
     'fiscal-years/:id/set-active',
     canEdit,
@@ -75,7 +75,7 @@ export const fiscalRows: Route[] = [
       message: 'تم تعيين السنة المالية كسنة نشطة افتراضية.',
     }),
   ),
-  row(
+  route(
     'POST',
     'fiscal-years/:id/view',
     canView,
@@ -86,7 +86,7 @@ export const fiscalRows: Route[] = [
           : 'تمت العودة إلى السنة المالية النشطة.',
     }),
   ),
-  row(
+  route(
     'POST',
     'fiscal-years/clear-viewing',
     canView,
@@ -94,7 +94,7 @@ export const fiscalRows: Route[] = [
       message: 'تمت العودة إلى السنة المالية النشطة.',
     }),
   ),
-  row(
+  route(
     'POST',
     'fiscal-years/:id/close',
     canEdit,
@@ -102,7 +102,7 @@ export const fiscalRows: Route[] = [
       message: 'تم إغلاق السنة المالية وجميع فتراتها المحاسبية بنجاح.',
     }),
   ),
-  row(
+  route(
     'POST',
     'fiscal-years/:id/reopen',
     canEdit,
@@ -110,7 +110,7 @@ export const fiscalRows: Route[] = [
       message: 'تمت إعادة فتح السنة المالية بنجاح.',
     }),
   ),
-  row(
+  route(
     'POST',
     'fiscal-years/:id/generate-periods',
     canCreate,
@@ -119,7 +119,7 @@ export const fiscalRows: Route[] = [
       { message: ({ message }) => message },
     ),
   ),
-  row(
+  route(
     'GET',
     'fiscal-years/summary',
     canView,
@@ -128,22 +128,22 @@ export const fiscalRows: Route[] = [
       return getFiscalManagementSummary(companyId, selected, clientLocalDate) ?? null
     }),
   ),
-  row(
+  route(
     'GET',
     'fiscal-years/:id',
     canView,
     endpoint(({ companyId, params }) => requireFiscalYear(companyId, params.id)),
   ),
-  row(
+  route(
     'PUT',
     'fiscal-years/:id',
     canEdit,
     endpoint((ctx) => updateFiscalYear(ctx, ctx.params.id, ctx.body), {
       message: 'تم تحديث بيانات السنة المالية بنجاح.',
-      hasDateWords: true,
+      hasOwnDateMessage: true,
     }),
   ),
-  row(
+  route(
     'GET',
     'accounting-periods',
     canChoose,
@@ -151,35 +151,35 @@ export const fiscalRows: Route[] = [
       getAccountingPeriods(companyId, query.fiscal_year_id || query.fiscalYearId),
     ),
   ),
-  row(
+  route(
     'GET',
     'accounting-periods/:id',
     canView,
     endpoint(({ companyId, params }) => requirePeriod(companyId, params.id)),
   ),
-  row(
+  route(
     'PUT',
     'accounting-periods/:id',
     canEdit,
     endpoint((ctx) => updateAccountingPeriod(ctx, ctx.params.id, ctx.body), {
       message: 'تم تحديث بيانات الفترة المحاسبية بنجاح.',
-      hasDateWords: true,
+      hasOwnDateMessage: true,
     }),
   ),
-  row(
+  route(
     'GET',
     'accounting-periods/:id/pre-close-validation',
     canView,
     endpoint(({ companyId, params }) => validatePeriodPreClosing(companyId, params.id)),
   ),
-  row('POST', 'accounting-periods/:id/close', canEdit, changePeriod(closeAccountingPeriod)),
-  row(
+  route('POST', 'accounting-periods/:id/close', canEdit, changePeriod(closeAccountingPeriod)),
+  route(
     'POST',
     'accounting-periods/:id/reopen',
     canEdit,
     changePeriod((ctx, id) => reopenAccountingPeriod(ctx, id, ctx.body.reason || ctx.body.reopen_reason)),
   ),
-  row(
+  route(
     'POST',
     'accounting-periods/:id/toggle',
     canEdit,

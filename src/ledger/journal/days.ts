@@ -43,7 +43,7 @@ export function addToAccountDays(entry: DatedEntry, lines: readonly NewLine[]): 
   const fiscal_year_id = entry.fiscal_year_id ?? ''
   const reference_type = originalType(entry)
   for (const [account_id, { debit, credit }] of sumByAccount(lines)) {
-    openDay({ company_id, account_id, fiscal_year_id, reference_type, day })
+    ensureDay({ company_id, account_id, fiscal_year_id, reference_type, day })
     db.run(
       `UPDATE account_days SET debit = debit + ?, credit = credit + ? WHERE ${SERIES} AND day >= ?`,
       debit,
@@ -73,7 +73,7 @@ function sumByAccount(lines: readonly NewLine[]): Map<string, Movement> {
 }
 
 /** Creates the row of a day with the totals of the previous one. */
-function openDay(
+function ensureDay(
   opened: Record<'company_id' | 'account_id' | 'fiscal_year_id' | 'reference_type' | 'day', string>,
 ): void {
   const { account_id, fiscal_year_id, reference_type, day } = opened

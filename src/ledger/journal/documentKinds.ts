@@ -1,6 +1,6 @@
 import { registerDocumentKinds } from '../documentKinds.ts'
 
-const BY_HAND = { isByHand: true, movesParties: true }
+const BY_HAND = { isByHand: true, updatesPartyBalances: true }
 
 registerDocumentKinds(
   { name: 'قيد اليومية', entries: ['MANUAL'], list: 'manual', ...BY_HAND },

@@ -13,7 +13,7 @@ import { createFiscalYear } from '../fiscal/years.ts'
 import { createJournalEntry, deleteJournalEntry, type EntryData, updateJournalEntry } from './entries.ts'
 import { postJournalEntry, reverseJournalEntry } from './posting.ts'
 import { type EntryWithLines, getJournalEntry } from './queries.ts'
-import { insertEntry, type JournalEntry, mirrorEntry } from './writer.ts'
+import { insertEntry, type JournalEntry, writeReversal } from './writer.ts'
 
 const ctx = ctxOf()
 const account = (code: string, type: 'ASSET' | 'LIABILITY' | 'REVENUE', more = {}, companyId = COMPANY) =>
@@ -259,7 +259,7 @@ describe('reversing', () => {
   it('can create a counter-entry for a document, which leaves the original posted', () => {
     const { id } = posted()
     const counterEntry = { reference_type: 'PAYROLL_REVERSAL', reference_id: 'run', memo: 'عكس المسير' }
-    const counter = mirrorEntry(getJournalEntry(COMPANY, id) as JournalEntry, {
+    const counter = writeReversal(getJournalEntry(COMPANY, id) as JournalEntry, {
       date: '2026-02-01',
       reason: 'خطأ',
       authorizedBy: 'سلمى',

@@ -6,14 +6,14 @@ import { findOwned } from '../../db/owned.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { kindOfEntry } from '../documentKinds.ts'
-import { assertCanChoose, cancellationDay, type UndoneDocument } from '../fiscal/cancellationDay.ts'
+import { assertCanChoose, cancellationDay, type DocumentToUndo } from '../fiscal/cancellationDay.ts'
 import { assertOpenFor } from '../fiscal/postingGate.ts'
 import { auditActionOf, auditEntry, authorOf } from './audit.ts'
 import { postedAs, validateDate } from './checks.ts'
 import { MISSING_ENTRY } from './entries.ts'
 import { assertReversibleByHand } from './manualReversals.ts'
 import { type EntryWithLines, getJournalEntry } from './queries.ts'
-import { type JournalEntry, mirrorEntry, moveBalances } from './writer.ts'
+import { type JournalEntry, moveBalances, writeReversal } from './writer.ts'
 
 export interface ReversedEntry {
   success: true
@@ -62,7 +62,7 @@ function assertCanPost(ctx: Ctx, entry: JournalEntry): void {
 }
 
 /** What `cancellationDay` needs to know about an entry. Expenses are vouchers that are cancelled in the journal. */
-export const undoneEntry = ({ id, date, reference_type }: JournalEntry): UndoneDocument => ({
+export const entryToUndo = ({ id, date, reference_type }: JournalEntry): DocumentToUndo => ({
   id,
   date,
   gate: isExpense(reference_type) ? undefined : 'ENTRY_REVERSAL',
@@ -84,8 +84,8 @@ export function reverseJournalEntry(
   const { companyId } = ctx
   const entry = findOwned<JournalEntry>('journal_entries', companyId, id)
   const chosen = validateDate(date)
-  const day = chosen ?? (entry ? cancellationDay(ctx, undoneEntry(entry)) : ctx.clientLocalDate)
-  if (chosen && entry && isExpense(entry.reference_type)) assertCanChoose(ctx, undoneEntry(entry), chosen)
+  const day = chosen ?? (entry ? cancellationDay(ctx, entryToUndo(entry)) : ctx.clientLocalDate)
+  if (chosen && entry && isExpense(entry.reference_type)) assertCanChoose(ctx, entryToUndo(entry), chosen)
   assertOpenFor(ctx, 'ENTRY_REVERSAL', day)
   const act = { action: 'REVERSE_JOURNAL_ENTRY', entityType: 'JournalEntry', entityId: id }
   const { managerUser } = requireApproval(ctx, act, internal)
@@ -101,7 +101,7 @@ export function reverseJournalEntry(
   const authorizedBy = managerUser?.name || authorOf(ctx)
   const given = reason?.trim() || 'تسوية وعكس محاسبي معتمد'
   return db.transaction(() => {
-    const reversalId = mirrorEntry(entry, { date: day, reason: given, authorizedBy })
+    const reversalId = writeReversal(entry, { date: day, reason: given, authorizedBy })
     const originalEntry = getJournalEntry(companyId, id) as EntryWithLines
     const reversalEntry = getJournalEntry(companyId, reversalId) as EntryWithLines
     const originalEntryNumber = entry.entry_number

@@ -8,7 +8,7 @@ import { insertRow } from '../../db/rows.ts'
 import { insertAccount } from '../chart/accounts.ts'
 import { createJournalEntry } from './entries.ts'
 import { type EntryFilters, getJournalEntries, getJournalEntry } from './queries.ts'
-import { insertEntry, type JournalEntry, mirrorEntry, type NewEntry } from './writer.ts'
+import { insertEntry, type JournalEntry, type NewEntry, writeReversal } from './writer.ts'
 
 const cash = insertAccount(COMPANY, {
   code: '901220',
@@ -30,7 +30,7 @@ function write(entry_number: string, reference_type: string, more: Partial<NewEn
 
 function reverse(id: string): void {
   const entry = db.get<JournalEntry>('SELECT * FROM journal_entries WHERE id = ?', id) as JournalEntry
-  mirrorEntry(entry, { date: '2026-03-02', reason: 'خطأ', authorizedBy: 'سلمى' })
+  writeReversal(entry, { date: '2026-03-02', reason: 'خطأ', authorizedBy: 'سلمى' })
 }
 
 const company = { company_id: COMPANY }

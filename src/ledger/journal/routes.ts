@@ -2,9 +2,9 @@ import type { Ctx } from '../../http/context.ts'
 import { endpoint } from '../../http/endpoint.ts'
 import { can, type Guard } from '../../http/guards.ts'
 import { Refusal } from '../../http/refusal.ts'
-import { type Route, row } from '../../http/routes.ts'
+import { type Route, route } from '../../http/routes.ts'
 import { documentKinds, kindOfEntry } from '../documentKinds.ts'
-import { cancellationDayRow } from '../fiscal/cancellationDay.ts'
+import { cancellationDayRoute } from '../fiscal/cancellationDay.ts'
 import { inActiveYear } from '../fiscal/context.ts'
 import {
   createJournalEntry,
@@ -15,7 +15,7 @@ import {
   updateJournalEntry,
 } from './entries.ts'
 import { getGeneralLedger } from './generalLedger.ts'
-import { postJournalEntry, reverseJournalEntry, undoneEntry } from './posting.ts'
+import { entryToUndo, postJournalEntry, reverseJournalEntry } from './posting.ts'
 import { entryList, getJournalEntry } from './queries.ts'
 import { asksForPosting, sentEntry, sentFilters, sentLedgerFilters, sentReason } from './requests.ts'
 import { getTrialBalance } from './trialBalance.ts'
@@ -73,14 +73,14 @@ function remove(ctx: Ctx) {
   return entry && deleteJournalEntry(ctx, entry.id)
 }
 
-export const journalRows: Route[] = [
-  row('GET', 'opening-entries', canView, list('OPENING')),
-  row('POST', 'opening-entries', canCreate, create('تم حفظ القيد الافتتاحي بنجاح.', 'OPENING')),
-  row('GET', 'adjustment-entries', canView, list('ADJUSTMENT')),
-  row('POST', 'adjustment-entries', canCreate, create('تم حفظ قيد التسوية بنجاح.', 'ADJUSTMENT')),
-  row('GET', 'journal-entries', canView, list()),
-  row('POST', 'journal-entries', canCreate, create('تم حفظ قيد اليومية بنجاح.')),
-  row(
+export const journalRoutes: Route[] = [
+  route('GET', 'opening-entries', canView, list('OPENING')),
+  route('POST', 'opening-entries', canCreate, create('تم حفظ القيد الافتتاحي بنجاح.', 'OPENING')),
+  route('GET', 'adjustment-entries', canView, list('ADJUSTMENT')),
+  route('POST', 'adjustment-entries', canCreate, create('تم حفظ قيد التسوية بنجاح.', 'ADJUSTMENT')),
+  route('GET', 'journal-entries', canView, list()),
+  route('POST', 'journal-entries', canCreate, create('تم حفظ قيد اليومية بنجاح.')),
+  route(
     'POST',
     'journal-entries/:id/post',
     canPost,
@@ -88,23 +88,23 @@ export const journalRows: Route[] = [
       message: 'تم ترحيل قيد اليومية للأستاذ العام بنجاح.',
     }),
   ),
-  row(
+  route(
     'POST',
     'journal-entries/:id/(reverse|cancel)',
     can('accounting.journal.cancel'),
     endpoint(inActiveYear(reverse), { message: ({ message }) => message }),
   ),
-  cancellationDayRow('journal-entries', can('accounting.journal.cancel'), ({ companyId, params }) => {
+  cancellationDayRoute('journal-entries', can('accounting.journal.cancel'), ({ companyId, params }) => {
     const entry = getJournalEntry(companyId, params.id)
-    return entry && undoneEntry(entry)
+    return entry && entryToUndo(entry)
   }),
-  row(
+  route(
     'GET',
     'journal-entries/:id',
     canView,
     endpoint(({ companyId, params }) => getJournalEntry(companyId, params.id), { missing: MISSING_ENTRY }),
   ),
-  row(
+  route(
     'PUT',
     'journal-entries/:id',
     can('accounting.journal.edit'),
@@ -112,13 +112,13 @@ export const journalRows: Route[] = [
       message: 'تم تحديث قيد اليومية بنجاح.',
     }),
   ),
-  row(
+  route(
     'DELETE',
     'journal-entries/:id',
     can('accounting.journal.delete'),
     endpoint(remove, { missing: MISSING_ENTRY, message: (deleted) => deleted?.message ?? '' }),
   ),
-  row(
+  route(
     'GET',
     'trial-balance',
     can('accounting.report.view'),
@@ -126,7 +126,7 @@ export const journalRows: Route[] = [
       getTrialBalance(companyId, { dateFrom, dateTo }),
     ),
   ),
-  row(
+  route(
     'GET',
     'general-ledger',
     can('accounting.report.view', 'accounting.account.view'),

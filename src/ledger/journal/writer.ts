@@ -92,7 +92,7 @@ export interface CounterEntry {
   memo: string
 }
 
-const movesParties = (type: string): boolean => Boolean(kindOfEntry(type)?.movesParties)
+const updatesPartyBalances = (type: string): boolean => Boolean(kindOfEntry(type)?.updatesPartyBalances)
 
 export const TOO_LARGE = 'المبلغ أكبر من أن تحفظه الدفاتر بدقة.'
 
@@ -163,7 +163,7 @@ export function insertLines(entryId: string, lines: readonly NewLine[]): void {
  * Reverses a posted entry and returns the id of the reversal. Cancels the original, unless the reversal is a
  * counter-entry. Both entries keep counting, so together they amount to zero.
  */
-export function mirrorEntry(entry: JournalEntry, reversal: Reversal): string {
+export function writeReversal(entry: JournalEntry, reversal: Reversal): string {
   const { id, company_id, entry_number } = entry
   const { date, reason, authorizedBy, idPrefix, counterEntry } = reversal
   const description = reversal.description ?? `عكس وإلغاء القيد رقم ${entry_number} — ${reason}`
@@ -204,10 +204,10 @@ export function mirrorEntry(entry: JournalEntry, reversal: Reversal): string {
 /** Updates balances when an entry takes effect: those of accounts and, for manual entries, of parties. */
 export function moveBalances(entry: DatedEntry, lines: readonly NewLine[]): void {
   addToAccountDays(entry, lines)
-  const moveParties = changesPartyBalances(entry)
+  const changesParties = changesPartyBalances(entry)
   for (const { account_id, debit = 0, credit = 0 } of lines) {
     moveAccountBalance(account_id, debit, credit)
-    if (!moveParties) continue
+    if (!changesParties) continue
     for (const { table, link, balance } of PARTIES)
       db.run(
         `UPDATE ${table} SET balance = balance + ?, updated_at = datetime('now') WHERE company_id = ? AND ${link} = ?`,
@@ -228,5 +228,5 @@ export function moveAccountBalance(accountId: string, debit: number, credit: num
 /** A reversal is treated like the entry that it reverses. */
 function changesPartyBalances(entry: DatedEntry): boolean {
   const type = originalType(entry)
-  return type === 'REVERSAL' || movesParties(type)
+  return type === 'REVERSAL' || updatesPartyBalances(type)
 }

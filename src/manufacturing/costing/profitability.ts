@@ -305,8 +305,8 @@ function profitabilityRow(
   { sold, returned, costChange }: { sold?: ProductSums; returned?: ProductSums; costChange: number },
   decimals: number,
 ) {
-  const net = (figure: keyof ProductSums, places: number) =>
-    round(round(sold?.[figure], places) - round(returned?.[figure], places), places)
+  const net = (figure: keyof ProductSums, roundedTo: number) =>
+    round(round(sold?.[figure], roundedTo) - round(returned?.[figure], roundedTo), roundedTo)
   const currentUnitCost = numberOrZero(product.cost_price)
   const netRevenue = net('net', decimals)
   const costOfGoodsSold = round(net('cost', decimals) + costChange, decimals)

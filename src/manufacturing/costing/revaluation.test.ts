@@ -20,8 +20,8 @@ import { returnMaterialsFromProduction } from '../orders/returns.ts'
 
 const ctx = ctxOf()
 
-function post(docType: string, place: object, item: object): void {
-  const document = createDocument(ctx, { docType, documentDate: '2026-03-02', ...place, items: [item] })
+function post(docType: string, warehouses: object, item: object): void {
+  const document = createDocument(ctx, { docType, documentDate: '2026-03-02', ...warehouses, items: [item] })
   postDocument(ctx, document.id)
 }
 const receive = (productId: string, quantity: number, unitCost: number) =>

@@ -1,4 +1,4 @@
-import { createMovementPoster, type OrderMovement } from '../frame.ts'
+import { createMovementPoster, type OrderMovement } from '../movementPoster.ts'
 import { syncProductionOrderCosts } from './costSync.ts'
 import { getProductionOrder, type ProductionOrderDetails } from './orders.ts'
 import './earlierIssues.ts'

@@ -11,7 +11,7 @@ import {
   type ProductionOrderFigures,
   withAnswerNames,
 } from '../costing/orderCosting.ts'
-import { MISSING_ORDER } from '../frame.ts'
+import { MISSING_ORDER } from '../movementPoster.ts'
 import type {
   FinishedGoodsReceipt,
   ProductionCostVariance,

@@ -5,7 +5,7 @@ import { isReferenced } from '../../db/schema.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
 import type { RequestData } from '../../http/requestFields.ts'
-import { cancellationDay, type UndoneDocument } from '../../ledger/fiscal/cancellationDay.ts'
+import { cancellationDay, type DocumentToUndo } from '../../ledger/fiscal/cancellationDay.ts'
 import { availableOn, positionOfReversal } from '../../stock/days.ts'
 import { shortage } from '../../stock/leftBehind.ts'
 import type { ProductLot } from '../../stock/lots/lots.ts'
@@ -30,16 +30,16 @@ interface WrongReceipt {
 }
 
 /** What `cancellationDay` needs to know about the latest receipt of an order. */
-export const undoneReceipt = (
+export const receiptToUndo = (
   { id, receipts: [latest] }: ProductionOrderDetails,
   today: string,
-): UndoneDocument => ({ id, date: latest?.receipt_date ?? today, gate: 'PRODUCTION_ORDER' })
+): DocumentToUndo => ({ id, date: latest?.receipt_date ?? today, gate: 'PRODUCTION_ORDER' })
 
 const REVERSAL: Movement<WrongReceipt, object> = {
   operation: 'FG_REVERSAL',
   statuses: ['PARTIALLY_COMPLETED', 'IN_PROGRESS', 'COMPLETED'],
   wrongStatus: ({ status }) => `لا يمكن عكس استلام منتج تام لأمر إنتاج بحالة (${status}).`,
-  defaultDate: (order, ctx) => cancellationDay(ctx, undoneReceipt(order, ctx.clientLocalDate)),
+  defaultDate: (order, ctx) => cancellationDay(ctx, receiptToUndo(order, ctx.clientLocalDate)),
   read(_ctx, order, data) {
     const receipt = latestReceipt(order, data)
     const quantity = readOptionalAmount(data, 'quantity') ?? 0

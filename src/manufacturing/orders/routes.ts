@@ -4,11 +4,11 @@ import type { Ctx } from '../../http/context.ts'
 import { endpoint } from '../../http/endpoint.ts'
 import { can } from '../../http/guards.ts'
 import type { RequestData } from '../../http/requestFields.ts'
-import { type Route, row } from '../../http/routes.ts'
-import { cancellationDayRow } from '../../ledger/fiscal/cancellationDay.ts'
+import { type Route, route } from '../../http/routes.ts'
+import { cancellationDayRoute } from '../../ledger/fiscal/cancellationDay.ts'
 import { inActiveYear } from '../../ledger/fiscal/context.ts'
 import { allocationsOf } from '../costing/inputs.ts'
-import { MISSING_ORDER } from '../frame.ts'
+import { MISSING_ORDER } from '../movementPoster.ts'
 import { readTextField } from '../requests.ts'
 import { recordDirectLaborAndOverhead, recordProductionCostAllocation } from './costs.ts'
 import { cancelProductionOrder, closeProductionOrder } from './ending.ts'
@@ -19,7 +19,7 @@ import { completeProductionOrder, releaseProductionOrder, startProductionOrder }
 import { getProductionOrder, orderList, type ProductionOrderDetails } from './orders.ts'
 import { createProductionOrder, updateProductionOrder } from './planning.ts'
 import { receiveFinishedGoods } from './receipt.ts'
-import { reverseFinishedGoodsReceipt, undoneReceipt } from './receiptReversal.ts'
+import { receiptToUndo, reverseFinishedGoodsReceipt } from './receiptReversal.ts'
 import { calculateMaterialRequirements } from './requirements.ts'
 import { returnMaterialsFromProduction } from './returns.ts'
 import { recordScrapAndLoss } from './scrap.ts'
@@ -30,26 +30,26 @@ const viewOrders = can('manufacturing.order.view')
 type Act = (ctx: Ctx, id: string, data: RequestData) => ProductionOrderDetails
 
 /** A route for an action on one order. */
-const actionRow = (
+const actionRoute = (
   path: string,
   permission: PermissionKey,
   run: Act,
   message: string,
-  numberWords?: readonly string[],
+  fieldsWithOwnMessage?: readonly string[],
 ): Route =>
-  row(
+  route(
     'POST',
     `production-orders/:id/${path}`,
     can(permission),
-    endpoint((ctx) => run(ctx, ctx.params.id, ctx.body), { message, numberWords }),
+    endpoint((ctx) => run(ctx, ctx.params.id, ctx.body), { message, fieldsWithOwnMessage }),
   )
 
 function approve(ctx: Ctx, action: string): void {
   requireApproval(ctx, { action, entityType: 'ProductionOrder', entityId: ctx.params.id })
 }
 
-export const orderRows: Route[] = [
-  row(
+export const orderRoutes: Route[] = [
+  route(
     'GET',
     'production-orders',
     viewOrders,
@@ -62,7 +62,7 @@ export const orderRows: Route[] = [
       }),
     ),
   ),
-  row(
+  route(
     'POST',
     'production-orders',
     can('manufacturing.order.create'),
@@ -71,20 +71,25 @@ export const orderRows: Route[] = [
       message: 'تم إنشاء أمر الإنتاج بنجاح.',
     }),
   ),
-  row(
+  route(
     'POST',
     'production-orders/calculate-requirements',
     viewOrders,
     endpoint(({ companyId, body }) => calculateMaterialRequirements(companyId, body)),
   ),
-  row(
+  route(
     'GET',
     'production-orders/:id/requirements',
     viewOrders,
     endpoint(({ companyId, params }) => calculateMaterialRequirements(companyId, { orderId: params.id })),
   ),
-  actionRow('start', 'manufacturing.order.approve', startProductionOrder, 'تم بدء تشغيل أمر الإنتاج بنجاح.'),
-  row(
+  actionRoute(
+    'start',
+    'manufacturing.order.approve',
+    startProductionOrder,
+    'تم بدء تشغيل أمر الإنتاج بنجاح.',
+  ),
+  route(
     'POST',
     'production-orders/:id/cancel',
     can('manufacturing.order.cancel'),
@@ -96,8 +101,8 @@ export const orderRows: Route[] = [
       { message: 'تم إلغاء أمر الإنتاج بنجاح.' },
     ),
   ),
-  actionRow('complete', 'manufacturing.order.post', completeProductionOrder, 'تم إتمام أمر الإنتاج بنجاح.'),
-  row(
+  actionRoute('complete', 'manufacturing.order.post', completeProductionOrder, 'تم إتمام أمر الإنتاج بنجاح.'),
+  route(
     'PUT',
     'production-orders/:id/status',
     [can('manufacturing.order.edit'), canChangeStatus],
@@ -109,7 +114,7 @@ export const orderRows: Route[] = [
       { message: 'تم تحديث حالة أمر الإنتاج بنجاح.' },
     ),
   ),
-  row(
+  route(
     'GET',
     'production-orders/:id',
     viewOrders,
@@ -117,7 +122,7 @@ export const orderRows: Route[] = [
       missing: MISSING_ORDER,
     }),
   ),
-  row(
+  route(
     'PUT',
     'production-orders/:id',
     can('manufacturing.order.edit'),
@@ -125,80 +130,80 @@ export const orderRows: Route[] = [
       message: 'تم تعديل أمر الإنتاج بنجاح.',
     }),
   ),
-  actionRow(
+  actionRoute(
     'release',
     'manufacturing.order.approve',
     (ctx, id) => releaseProductionOrder(ctx, id),
     'تم إطلاق أمر التصنيع بنجاح.',
   ),
-  actionRow(
+  actionRoute(
     'issue-materials',
     'manufacturing.consumption.create',
     issueMaterialsToProduction,
     'تم صرف الخامات ورسملتها في الإنتاج تحت التشغيل بنجاح.',
     ['quantity'],
   ),
-  actionRow(
+  actionRoute(
     'return-materials',
     'manufacturing.consumption.create',
     returnMaterialsFromProduction,
     'تم إرجاع المواد غير المستخدمة إلى المستودع وتخفيض الإنتاج تحت التشغيل بنجاح.',
   ),
-  actionRow(
+  actionRoute(
     'reverse-issue',
     'manufacturing.consumption.create',
     inActiveYear(reverseMaterialIssue),
     'تم عكس حركة صرف الخامات بحركة تعويضية موثقة بنجاح.',
   ),
-  actionRow(
+  actionRoute(
     'conversion-cost',
     'manufacturing.order.edit',
     recordDirectLaborAndOverhead,
     'تم تحميل تكاليف العمالة والتشغيل على الإنتاج تحت التشغيل بنجاح.',
   ),
-  actionRow(
+  actionRoute(
     'scrap',
     'manufacturing.scrap.create',
     recordScrapAndLoss,
     'تم إثبات تالف وخسائر التصنيع بنجاح.',
     ['quantity'],
   ),
-  actionRow('qc', 'manufacturing.order.edit', recordQcInspection, 'تم تسجيل فحص الجودة بنجاح.'),
-  actionRow(
+  actionRoute('qc', 'manufacturing.order.edit', recordQcInspection, 'تم تسجيل فحص الجودة بنجاح.'),
+  actionRoute(
     'receive-fg',
     'manufacturing.order.post',
     receiveFinishedGoods,
     'تم استلام المنتج التام وتخفيض الإنتاج تحت التشغيل بنجاح.',
     ['quantity'],
   ),
-  actionRow(
+  actionRoute(
     'reverse-receipt',
     'manufacturing.order.post',
     inActiveYear(reverseFinishedGoodsReceipt),
     'تم عكس استلام المنتج التام وإعادة تكلفته إلى الإنتاج تحت التشغيل بنجاح.',
     ['quantity'],
   ),
-  cancellationDayRow(
+  cancellationDayRoute(
     'production-orders',
     can('manufacturing.order.post'),
     ({ companyId, clientLocalDate, params }) => {
       const order = getProductionOrder(companyId, params.id)
-      return order && undoneReceipt(order, clientLocalDate)
+      return order && receiptToUndo(order, clientLocalDate)
     },
   ),
-  actionRow(
+  actionRoute(
     'close',
     'manufacturing.order.post',
     closeProductionOrder,
     'تم إقفال أمر التصنيع واحتساب فروق التكلفة بنجاح.',
   ),
-  actionRow(
+  actionRoute(
     'cost-allocation',
     'manufacturing.order.edit',
     recordProductionCostAllocation,
     'تم تحميل التكلفة الإضافية على أمر الإنتاج بنجاح.',
   ),
-  row(
+  route(
     'GET',
     'production-orders/:id/cost-allocations',
     viewOrders,

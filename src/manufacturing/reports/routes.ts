@@ -2,7 +2,7 @@ import type { Ctx } from '../../http/context.ts'
 import { endpoint } from '../../http/endpoint.ts'
 import { can } from '../../http/guards.ts'
 import { Refusal } from '../../http/refusal.ts'
-import { type Route, row } from '../../http/routes.ts'
+import { type Route, route } from '../../http/routes.ts'
 import { readFilters } from './filters.ts'
 import { getReportFilterOptions } from './options.ts'
 import { getReport, getReportsCatalog } from './registry.ts'
@@ -16,15 +16,15 @@ function openRequestedRun({ user, query }: Ctx): ReportRun {
   return openRun(user.company_id, readFilters(query))
 }
 
-export const manufacturingReportRows: Route[] = [
-  row('GET', 'manufacturing-reports/catalog', view, endpoint(getReportsCatalog)),
-  row(
+export const manufacturingReportRoutes: Route[] = [
+  route('GET', 'manufacturing-reports/catalog', view, endpoint(getReportsCatalog)),
+  route(
     'GET',
     ['manufacturing-reports/filter-options', 'manufacturing-reports/lookups'],
     view,
     endpoint((ctx) => getReportFilterOptions(openRequestedRun(ctx))),
   ),
-  row(
+  route(
     'GET',
     'manufacturing-reports/:id',
     view,

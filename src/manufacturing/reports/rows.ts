@@ -20,9 +20,9 @@ type NameIn<Entry> = Entry extends readonly [infer Given, ...unknown[]]
     : Given
   : never
 
-type ValueUnder<Source, Entry, Name> = Entry extends readonly [infer Given, infer Places, infer Read]
+type ValueUnder<Source, Entry, Name> = Entry extends readonly [infer Given, infer Decimals, infer Read]
   ? Name extends NameIn<readonly [Given]>
-    ? Places extends null
+    ? Decimals extends null
       ? Read extends (source: never) => infer Value
         ? Value
         : Read extends keyof Source
@@ -68,8 +68,8 @@ export function buildRow<Source, const Spec extends readonly Column<Source>[]>(
   const decimalsOf = { money: decimals, percent: PERCENT_DECIMALS }
   for (const [names, rounding, read] of spec) {
     const found = typeof read === 'function' ? read(source) : source[read]
-    const places = typeof rounding === 'string' ? decimalsOf[rounding] : rounding
-    const value = places === null ? found : round(found, places)
+    const roundedTo = typeof rounding === 'string' ? decimalsOf[rounding] : rounding
+    const value = roundedTo === null ? found : round(found, roundedTo)
     if (typeof names === 'string') row[names] = value
     else for (const name of names) row[name] = value
   }

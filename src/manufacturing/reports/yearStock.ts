@@ -51,8 +51,8 @@ function stockMovedIn(companyId: string, { start_date, end_date }: NamedYear): H
     sql: `${MOVE_DATE('sm')} BETWEEN ? AND ?`,
     params: [start_date, end_date],
   })
-  const places = new Set(moves.flatMap((move) => [move.warehouse_id, move.destination_warehouse_id]))
-  return [...places].flatMap((warehouse_id) =>
+  const warehouseIds = new Set(moves.flatMap((move) => [move.warehouse_id, move.destination_warehouse_id]))
+  return [...warehouseIds].flatMap((warehouse_id) =>
     warehouse_id
       ? [...foldStock(moves, { warehouseId: warehouse_id })].map(([product_id, quantity]) => ({
           product_id,

@@ -2,9 +2,9 @@ import { storedNow } from '../../../core/dates.ts'
 import { updateRow } from '../../db/rows.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
-import type { RequestData } from '../../http/requestFields.ts'
+import { type RequestData, readTextField } from '../../http/requestFields.ts'
 import { _logCompensationAudit } from '../auditLog.ts'
-import { calendarDate, text } from '../fields.ts'
+import { readDate } from '../fields.ts'
 import { actorName, hrOperation } from '../operation.ts'
 import { type EmployeeAdvance, requireAdvance } from './advances.ts'
 import { closeInstallments, recordAdvanceTransaction } from './book.ts'
@@ -17,8 +17,8 @@ import { disburseEmployeeAdvance } from './disbursement.ts'
 export function approveEmployeeAdvance(ctx: Ctx, id: string, data: RequestData): EmployeeAdvance {
   const approved = hrOperation(ctx, { operation: 'approveEmployeeAdvance' }, () => {
     const advance = pendingAdvance(ctx.companyId, id, 'اعتماد')
-    const transaction_date = calendarDate(data, 'approval_date')
-    const approval_notes = text(data, 'approval_notes', 'notes') || 'تم اعتماد السلفة من الإدارة'
+    const transaction_date = readDate(data, 'approval_date')
+    const approval_notes = readTextField(data, 'approval_notes', 'notes') || 'تم اعتماد السلفة من الإدارة'
     updateRow('employee_advances', id, { status: 'APPROVED', ...decidedBy(ctx), approval_notes })
     recordAdvanceTransaction(ctx, advance, {
       transaction_type: 'APPROVAL',
@@ -49,7 +49,7 @@ export function rejectEmployeeAdvance(ctx: Ctx, id: string, data: RequestData): 
       status: 'REJECTED',
       remaining_balance: 0,
       ...decidedBy(ctx),
-      approval_notes: text(data, 'rejection_reason', 'reason') || 'تم رفض طلب السلفة',
+      approval_notes: readTextField(data, 'rejection_reason', 'reason') || 'تم رفض طلب السلفة',
     })
     closeInstallments(id)
     return requireAdvance(ctx.companyId, id)

@@ -3,14 +3,14 @@ import { bookDecimals } from '../../company/localization.ts'
 import { updateRow } from '../../db/rows.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
-import type { RequestData } from '../../http/requestFields.ts'
+import { type RequestData, readTextField } from '../../http/requestFields.ts'
 import type { Account } from '../../ledger/chart/accounts.ts'
 import { ensureEmployeeAccount } from '../../ledger/chart/linked.ts'
 import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
 import { createJournalEntry } from '../../ledger/journal/entries.ts'
 import type { JournalEntry } from '../../ledger/journal/writer.ts'
 import { _logCompensationAudit } from '../auditLog.ts'
-import { amount, calendarDate, text } from '../fields.ts'
+import { readAmount, readDate } from '../fields.ts'
 import { _resolveDefaultSalaryAccounts, payingAccount } from '../ledger.ts'
 import { actorName, hrOperation } from '../operation.ts'
 import { type EmployeeAdvance, requireAdvance } from './advances.ts'
@@ -74,14 +74,15 @@ interface Payout {
 
 function checkedPayout(ctx: Ctx, id: string, data: RequestData): Payout {
   const { companyId } = ctx
-  const date = calendarDate(data, 'disbursement_date') ?? ctx.clientLocalDate
+  const date = readDate(data, 'disbursement_date') ?? ctx.clientLocalDate
   assertOpenFor(ctx, 'ADVANCE_DISBURSEMENT', date)
   const advance = payableAdvance(companyId, id)
-  const paid = amount(data, 'disbursed_amount', bookDecimals(companyId)) || advance.principal_amount
+  const paid = readAmount(data, 'disbursed_amount', bookDecimals(companyId)) || advance.principal_amount
   if (paid < 0) throw new Refusal('مبلغ صرف السلفة يجب أن يكون أكبر من الصفر.')
-  const account = text(data, 'treasury_account_id') || advance.treasury_account_id || ''
+  const account = readTextField(data, 'treasury_account_id') || advance.treasury_account_id || ''
   const treasury = treasuryAccount(companyId, account)
-  const notes = text(data, 'notes') || `صرف السلفة رقم ${advance.code} للموظف ${advance.employee_name}`
+  const notes =
+    readTextField(data, 'notes') || `صرف السلفة رقم ${advance.code} للموظف ${advance.employee_name}`
   return { advance, paid, date, treasury, notes }
 }
 

@@ -6,10 +6,10 @@ import { findOwned, requireOwned } from '../../db/owned.ts'
 import { updateRow } from '../../db/rows.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
-import type { RequestData } from '../../http/requestFields.ts'
+import { type RequestData, readTextField } from '../../http/requestFields.ts'
 import { _logCompensationAudit } from '../auditLog.ts'
 import { findWord } from '../components/kinds.ts'
-import { amount, calendarDate, payrollMonth, payrollYear, text } from '../fields.ts'
+import { readAmount, readDate, readPayrollMonth, readPayrollYear } from '../fields.ts'
 import { hrOperation } from '../operation.ts'
 import { type EmployeeAdvance, requireAdvance } from './advances.ts'
 import {
@@ -38,7 +38,7 @@ export function overrideAdvanceInstallment(ctx: Ctx, id: string, data: RequestDa
       closed: ({ installment_number, status }) =>
         `لا يمكن تعديل أو تأجيل القسط رقم (${installment_number}) لأن حالته الحالية هي (${status}).`,
     })
-    const reason = text(data, 'override_reason', 'reason')
+    const reason = readTextField(data, 'override_reason', 'reason')
     if (!reason) throw new Refusal('يرجى إدخال سبب تعديل / تأجيل القسط لتوثيقه في سجل المراجعة.')
     const missing = 'سجل السلفة المرتبط بالقسط غير موجود.'
     const advance = requireOwned<AdvanceRow>('employee_advances', companyId, stored.advance_id, missing)
@@ -50,7 +50,7 @@ export function overrideAdvanceInstallment(ctx: Ctx, id: string, data: RequestDa
       override_reason: reason,
       overridden_by: ctx.user.id,
       overridden_at: storedNow(),
-      notes: text(data, 'notes') || reason,
+      notes: readTextField(data, 'notes') || reason,
     })
     const changed = requireInstallment(companyId, id)
     const more = round(scheduled_amount - stored.scheduled_amount, bookDecimals(companyId))
@@ -94,7 +94,7 @@ export function reviewAdvanceInstallmentForPayroll(
       : 'تم استبعاد/تأجيل القسط من مسير الشهر الحالي'
     const reviewed = {
       status: isApproved ? 'PENDING_PAYROLL_REVIEW' : 'DEFERRED',
-      notes: text(data, 'notes') || usualNotes,
+      notes: readTextField(data, 'notes') || usualNotes,
     }
     updateRow('employee_advance_installments', id, reviewed)
     _logCompensationAudit(ctx, {
@@ -128,16 +128,16 @@ const requireInstallment = (companyId: string, id: string): AdvanceInstallment =
 /** Amount, due date and status of an instalment after the changes in a form. */
 function planOf(stored: AdvanceInstallment, data: RequestData) {
   const scheduled_amount =
-    amount(data, 'scheduled_amount', bookDecimals(stored.company_id)) ?? stored.scheduled_amount
+    readAmount(data, 'scheduled_amount', bookDecimals(stored.company_id)) ?? stored.scheduled_amount
   if (scheduled_amount < stored.paid_amount)
     throw new Refusal('لا يمكن تخفيض قيمة القسط لأقل من المبلغ المسدد منه فعلياً.')
 
-  const sentMonth = payrollMonth(data)
-  const sentYear = payrollYear(data)
-  const sentDate = calendarDate(data, 'due_date')
+  const sentMonth = readPayrollMonth(data)
+  const sentYear = readPayrollYear(data)
+  const sentDate = readDate(data, 'due_date')
   const [year, month] = (sentDate ?? '').split('-')
-  const payroll_month = sentMonth ?? payrollMonth({ payroll_month: month }) ?? stored.payroll_month
-  const payroll_year = sentYear ?? payrollYear({ payroll_year: year }) ?? stored.payroll_year
+  const payroll_month = sentMonth ?? readPayrollMonth({ payroll_month: month }) ?? stored.payroll_month
+  const payroll_year = sentYear ?? readPayrollYear({ payroll_year: year }) ?? stored.payroll_year
   const firstOfMonth = `${payroll_year}-${String(payroll_month).padStart(2, '0')}-01`
   const isMoved = payroll_month !== stored.payroll_month || payroll_year !== stored.payroll_year
   return {

@@ -4,9 +4,9 @@ import { db } from '../../db/connections.ts'
 import { requireOwned } from '../../db/owned.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
-import type { RequestData } from '../../http/requestFields.ts'
+import { type RequestData, readTextField } from '../../http/requestFields.ts'
 import { _logCompensationAudit } from '../auditLog.ts'
-import { amount, calendarDate, text } from '../fields.ts'
+import { readAmount, readDate } from '../fields.ts'
 import { hrOperation } from '../operation.ts'
 import { type EmployeeAdvance, MISSING_ADVANCE, requireAdvance } from './advances.ts'
 import {
@@ -44,7 +44,7 @@ export function repayAdvance(ctx: Ctx, advanceId: string, data: RequestData): vo
   payOff(advanceId, payment, decimals)
 
   const before = round(advance.remaining_balance, decimals)
-  const notes = text(data, 'notes') || defaultNotes(payment)
+  const notes = readTextField(data, 'notes') || defaultNotes(payment)
   recordAdvanceTransaction(ctx, advance, {
     transaction_type: kind,
     transaction_date: date,
@@ -53,7 +53,7 @@ export function repayAdvance(ctx: Ctx, advanceId: string, data: RequestData): vo
     balance_after: round(before - paid, decimals),
     installment_id: firstPaid?.id,
     payroll_record_id: payrollRecordId,
-    reference_code: text(data, 'reference_code') || undefined,
+    reference_code: readTextField(data, 'reference_code') || undefined,
     notes,
   })
   const after = _recalculateAdvanceTotals(companyId, advanceId)
@@ -84,16 +84,16 @@ function checkedPayment(advance: AdvanceRow, data: RequestData, decimals: number
   const named = namedInstallment(installments, data)
   const open = installments.filter((one) => !isClosed(one) && one.remaining_amount > 0)
   const first = named ?? open[0] ?? installments.at(-1)
-  const payrollRecordId = text(data, 'payroll_record_id') || undefined
+  const payrollRecordId = readTextField(data, 'payroll_record_id') || undefined
   if (payrollRecordId) assertFirstDeduction(payrollRecordId, advance, first)
   const due = named ?? open.find(({ status }) => status !== 'DEFERRED')
   // The amount sent, otherwise what is left of the due instalment, otherwise everything owed.
   const defaultAmount = round(due?.remaining_amount ?? advance.remaining_balance, decimals)
-  const paid = data.amount === undefined ? defaultAmount : (amount(data, 'amount', decimals) ?? 0)
+  const paid = data.amount === undefined ? defaultAmount : (readAmount(data, 'amount', decimals) ?? 0)
   assertWithin(paid, decimals, advance, named)
   return {
     kind: data.transaction_type === 'PAYROLL_DEDUCTION' ? 'PAYROLL_DEDUCTION' : 'DIRECT_REPAYMENT',
-    date: calendarDate(data, 'transaction_date', 'repayment_date'),
+    date: readDate(data, 'transaction_date', 'repayment_date'),
     paid,
     applyTo: named ? [named] : open,
     firstPaid: first,
@@ -139,7 +139,7 @@ function namedInstallment(
   installments: readonly AdvanceInstallment[],
   data: RequestData,
 ): AdvanceInstallment | undefined {
-  const id = text(data, 'installment_id')
+  const id = readTextField(data, 'installment_id')
   if (!id && !data.installment_number) return undefined
   const number = readNumber(data.installment_number)
   const named = installments.find((one) => (id ? one.id === id : one.installment_number === number))

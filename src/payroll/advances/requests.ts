@@ -5,11 +5,11 @@ import { bookDecimals } from '../../company/localization.ts'
 import { insertWithNewId, nextCode } from '../../hr/codes.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
-import type { RequestData } from '../../http/requestFields.ts'
+import { type RequestData, readField, readTextField } from '../../http/requestFields.ts'
 import { ensureEmployeeAccount } from '../../ledger/chart/linked.ts'
 import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
 import { _logCompensationAudit } from '../auditLog.ts'
-import { amount, calendarDate, sent, text } from '../fields.ts'
+import { readAmount, readDate } from '../fields.ts'
 import { hrOperation } from '../operation.ts'
 import { activePayee } from '../payee.ts'
 import { type EmployeeAdvance, requireAdvance } from './advances.ts'
@@ -23,14 +23,14 @@ const TYPES = ['SALARY_ADVANCE', 'EMPLOYEE_LOAN', 'CUSTODY_ADVANCE']
 export function createEmployeeAdvance(ctx: Ctx, data: RequestData): EmployeeAdvance {
   return hrOperation(ctx, { operation: 'createEmployeeAdvance' }, () => {
     const { companyId } = ctx
-    const request_date = calendarDate(data, 'request_date') ?? ctx.clientLocalDate
+    const request_date = readDate(data, 'request_date') ?? ctx.clientLocalDate
     assertOpenFor(ctx, 'ADVANCE_REQUEST', request_date)
-    const employee = requireBorrower(companyId, text(data, 'employee_id'))
+    const employee = requireBorrower(companyId, readTextField(data, 'employee_id'))
     const account = ensureEmployeeAccount(companyId, employee.id)
     const plan = planOf(companyId, data, request_date)
     const schedule = buildAdvanceInstallmentSchedule(plan)
     const { principalAmount, installmentsCount, repaymentStartDate } = plan
-    const treasury = text(data, 'treasury_account_id')
+    const treasury = readTextField(data, 'treasury_account_id')
 
     const code = nextCode(companyId, 'employee_advances')
     const id = insertWithNewId('employee_advances', {
@@ -46,7 +46,7 @@ export function createEmployeeAdvance(ctx: Ctx, data: RequestData): EmployeeAdva
       remaining_balance: principalAmount,
       installments_count: installmentsCount,
       installment_amount: schedule[0]?.scheduled_amount,
-      auto_deduct_from_payroll: flag(sent(data, 'auto_deduct_from_payroll', 'auto_deduct_payroll')),
+      auto_deduct_from_payroll: flag(readField(data, 'auto_deduct_from_payroll', 'auto_deduct_payroll')),
       reason: optionalText(data.reason),
       notes: optionalText(data.notes),
       created_by: ctx.user.id,
@@ -66,7 +66,7 @@ export function createEmployeeAdvance(ctx: Ctx, data: RequestData): EmployeeAdva
         repaymentStartDate,
         employeeAccountCode: account?.code,
       },
-      reason: text(data, 'reason') || 'تسجيل طلب سلفة موظف وجدول الأقساط',
+      reason: readTextField(data, 'reason') || 'تسجيل طلب سلفة موظف وجدول الأقساط',
     })
     auditBy(ctx, {
       action: 'CREATE_EMPLOYEE_ADVANCE',
@@ -89,11 +89,12 @@ function requireBorrower(companyId: string, id: string) {
 
 function planOf(companyId: string, data: RequestData, requestDate: string) {
   const decimals = bookDecimals(companyId)
-  const principalAmount = amount(data, 'principal_amount', decimals) ?? 0
+  const principalAmount = readAmount(data, 'principal_amount', decimals) ?? 0
   if (principalAmount <= 0) throw new Refusal('مبلغ السلفة يجب أن يكون أكبر من الصفر.')
-  const count = wholeNumber(text(data, 'installments_count', 'installment_count')) ?? 1
+  const count = wholeNumber(readTextField(data, 'installments_count', 'installment_count')) ?? 1
   if (count > MAX_INSTALLMENTS) throw new Refusal('عدد أقساط السلفة لا يمكن أن يتجاوز 60 قسطاً شهرياً.')
-  const repaymentStartDate = text(data, 'repayment_start_date', 'first_installment_date') || requestDate
+  const repaymentStartDate =
+    readTextField(data, 'repayment_start_date', 'first_installment_date') || requestDate
   if (repaymentStartDate < requestDate)
     throw new Refusal('تاريخ بداية سداد الأقساط لا يمكن أن يكون قبل تاريخ طلب السلفة.')
   return { principalAmount, installmentsCount: Math.max(1, count), repaymentStartDate, decimals }

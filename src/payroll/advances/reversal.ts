@@ -6,11 +6,10 @@ import { db } from '../../db/connections.ts'
 import { updateRow } from '../../db/rows.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
-import type { RequestData } from '../../http/requestFields.ts'
+import { type RequestData, readField } from '../../http/requestFields.ts'
 import { cancellationDay } from '../../ledger/fiscal/cancellationDay.ts'
 import type { JournalEntry } from '../../ledger/journal/writer.ts'
 import { _logCompensationAudit } from '../auditLog.ts'
-import { sent } from '../fields.ts'
 import { postCounterEntry } from '../ledger.ts'
 import { hrOperation } from '../operation.ts'
 import { type EmployeeAdvance, requireAdvance } from './advances.ts'
@@ -23,7 +22,9 @@ export function reverseEmployeeAdvance(ctx: Ctx, id: string, data: RequestData):
     const { companyId } = ctx
     const advance = requireAdvance(companyId, id)
     if (advance.status === 'REVERSED') throw new Refusal('سجل السلفة معكوس / ملغى مسبقاً.')
-    const reason = textOf(sent(data, 'reason', 'reversal_reason') ?? 'عكس / إلغاء سلفة موظف بموافقة المدير')
+    const reason = textOf(
+      readField(data, 'reason', 'reversal_reason') ?? 'عكس / إلغاء سلفة موظف بموافقة المدير',
+    )
     if (!reason) throw new Refusal('يرجى إدخال سبب عكس / إلغاء السلفة.')
 
     const day = takeBackDisbursement(ctx, advance, reason)

@@ -9,14 +9,13 @@ import { insertRow, updateRow } from '../../db/rows.ts'
 import type { SqlClause } from '../../db/sql.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
-import type { RequestData } from '../../http/requestFields.ts'
+import { type RequestData, readTextField } from '../../http/requestFields.ts'
 import { _logCompensationAudit } from '../auditLog.ts'
 import {
   ensureDefaultSalaryComponents,
   readComponent,
   type SalaryComponent,
 } from '../components/components.ts'
-import { text } from '../fields.ts'
 import { inEffect } from '../inputs.ts'
 import { hrOperation } from '../operation.ts'
 import { activePayee } from '../payee.ts'
@@ -29,8 +28,8 @@ export function assignEmployeeSalaryComponent(ctx: Ctx, data: RequestData): Assi
   return hrOperation(ctx, { operation: 'assignEmployeeSalaryComponent' }, () => {
     const { companyId, user } = ctx
     ensureDefaultSalaryComponents(companyId)
-    const employeeId = text(data, 'employee_id')
-    const componentId = text(data, 'component_id')
+    const employeeId = readTextField(data, 'employee_id')
+    const componentId = readTextField(data, 'component_id')
     if (!employeeId || !componentId) throw new Refusal('يرجى تحديد الموظف ومكون الراتب.')
     const employee = activePayee(companyId, employeeId, {
       missing: 'الموظف غير موجود.',
@@ -84,7 +83,7 @@ export function overrideEmployeeSalaryComponent(ctx: Ctx, id: string, data: Requ
     const stored = requireAssignment(companyId, id, 'سجل تخصيص مكون الراتب غير موجود.')
     if (!stored.is_active || stored.status === 'REVERSED')
       throw new Refusal('لا يمكن تعديل تخصيص ملغى / معكوس.')
-    const override_reason = text(data, 'override_reason', 'reason')
+    const override_reason = readTextField(data, 'override_reason', 'reason')
     if (!override_reason) throw new Refusal('يرجى إدخال سبب الاستثناء / التعديل لتوثيقه في سجل المراجعة.')
 
     const changes = changedTerms(stored, data)
@@ -125,7 +124,8 @@ export function deactivateEmployeeSalaryComponent(ctx: Ctx, id: string, data: Re
     const { companyId } = ctx
     const missing = 'تخصيص مكون الراتب غير موجود.'
     const { status, is_active, calculated_amount, employee_id } = requireAssignment(companyId, id, missing)
-    const reason = text(data, 'reason', 'override_reason') || 'إلغاء / إيقاف تخصيص مكون راتب بموافقة المدير'
+    const reason =
+      readTextField(data, 'reason', 'override_reason') || 'إلغاء / إيقاف تخصيص مكون راتب بموافقة المدير'
     const reversed = { status: 'REVERSED', is_active: 0 }
     updateRow('employee_salary_components', id, { ...reversed, override_reason: reason })
     _logCompensationAudit(ctx, {

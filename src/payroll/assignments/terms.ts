@@ -1,19 +1,17 @@
 import { optionalText, textOf } from '../../../core/text.ts'
 import { bookDecimals } from '../../company/localization.ts'
 import { Refusal } from '../../http/refusal.ts'
-import type { RequestData } from '../../http/requestFields.ts'
+import { type RequestData, readField, readTextField } from '../../http/requestFields.ts'
 import type { SalaryComponent } from '../components/components.ts'
 import { CALCULATION_METHODS, FREQUENCIES } from '../components/kinds.ts'
 import { calculateComponentMonetaryAmount } from '../engine.ts'
 import {
-  amount,
-  calendarDate,
-  choice,
-  payrollMonth,
-  payrollYear,
-  positiveAmount,
-  sent,
-  text,
+  readAmount,
+  readChoice,
+  readDate,
+  readPayrollMonth,
+  readPayrollYear,
+  readPositiveAmount,
 } from '../fields.ts'
 import { ASSIGNMENT_STATUSES, type Assignment, type AssignmentRow } from './assignments.ts'
 
@@ -35,14 +33,14 @@ type Terms = Pick<
 export function termsOf(data: RequestData, component: SalaryComponent, today: string): Terms {
   const terms: Terms = {
     calculation_method:
-      choice(data, 'calculation_method', CALCULATION_METHODS) ?? component.calculation_method,
-    value: positiveAmount(data, 'value', 4) ?? component.default_value,
-    units_count: amount(data, 'units_count', 4) ?? 1,
-    frequency: choice(data, 'frequency', FREQUENCIES) ?? component.frequency,
-    payroll_month: payrollMonth({ payroll_month: data.payroll_month || undefined }) ?? null,
-    payroll_year: payrollYear({ payroll_year: data.payroll_year || undefined }) ?? null,
-    effective_from: calendarDate(data, 'effective_from') ?? component.effective_from ?? today,
-    effective_to: calendarDate(data, 'effective_to') ?? component.effective_to,
+      readChoice(data, 'calculation_method', CALCULATION_METHODS) ?? component.calculation_method,
+    value: readPositiveAmount(data, 'value', 4) ?? component.default_value,
+    units_count: readAmount(data, 'units_count', 4) ?? 1,
+    frequency: readChoice(data, 'frequency', FREQUENCIES) ?? component.frequency,
+    payroll_month: readPayrollMonth({ payroll_month: data.payroll_month || undefined }) ?? null,
+    payroll_year: readPayrollYear({ payroll_year: data.payroll_year || undefined }) ?? null,
+    effective_from: readDate(data, 'effective_from') ?? component.effective_from ?? today,
+    effective_to: readDate(data, 'effective_to') ?? component.effective_to,
     notes: textOf(data.notes) || null,
   }
   assertInOrder(terms)
@@ -71,21 +69,23 @@ function assertPayable(
  */
 export function changedTerms(stored: Assignment, data: RequestData) {
   const date = (name: 'effective_from' | 'effective_to') =>
-    data[name] === undefined ? stored[name] : (calendarDate(data, name) ?? null)
+    data[name] === undefined ? stored[name] : (readDate(data, name) ?? null)
   const terms = {
-    calculation_method: choice(data, 'calculation_method', CALCULATION_METHODS) ?? stored.calculation_method,
-    value: positiveAmount(data, 'value', 4) ?? stored.value,
-    units_count: amount(data, 'units_count', 4) ?? stored.units_count,
+    calculation_method:
+      readChoice(data, 'calculation_method', CALCULATION_METHODS) ?? stored.calculation_method,
+    value: readPositiveAmount(data, 'value', 4) ?? stored.value,
+    units_count: readAmount(data, 'units_count', 4) ?? stored.units_count,
     effective_from: date('effective_from'),
     effective_to: date('effective_to'),
-    status: choice(data, 'status', ASSIGNMENT_STATUSES),
+    status: readChoice(data, 'status', ASSIGNMENT_STATUSES),
     notes: optionalText(data.notes),
   }
   assertInOrder(terms)
-  const sentAmount = { calculated_amount: sent(data, 'calculated_amount', 'override_amount') }
-  const isStillFixed = stored.is_amount_fixed && !text(data, 'calculation_method', 'value', 'units_count')
+  const sentAmount = { calculated_amount: readField(data, 'calculated_amount', 'override_amount') }
+  const isStillFixed =
+    stored.is_amount_fixed && !readTextField(data, 'calculation_method', 'value', 'units_count')
   const enteredAmount =
-    positiveAmount(sentAmount, 'calculated_amount', bookDecimals(stored.company_id)) ??
+    readPositiveAmount(sentAmount, 'calculated_amount', bookDecimals(stored.company_id)) ??
     (isStillFixed ? stored.calculated_amount : undefined)
   return {
     ...terms,
@@ -96,7 +96,14 @@ export function changedTerms(stored: Assignment, data: RequestData) {
 
 /** Whether a form changes the amount paid, and not only its dates. */
 export const changesPay = (data: RequestData): boolean =>
-  text(data, 'calculation_method', 'value', 'units_count', 'calculated_amount', 'override_amount') !== ''
+  readTextField(
+    data,
+    'calculation_method',
+    'value',
+    'units_count',
+    'calculated_amount',
+    'override_amount',
+  ) !== ''
 
 function assertInOrder({
   effective_from,

@@ -6,9 +6,8 @@ import { updateRow } from '../../db/rows.ts'
 import { insertWithNewId, isCodeTaken, nextCode } from '../../hr/codes.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
-import type { RequestData } from '../../http/requestFields.ts'
+import { type RequestData, readField, readTextField } from '../../http/requestFields.ts'
 import { _logCompensationAudit } from '../auditLog.ts'
-import { sent, text } from '../fields.ts'
 import { hrOperation } from '../operation.ts'
 import {
   ensureDefaultSalaryComponents,
@@ -23,7 +22,7 @@ export function createSalaryComponent(ctx: Ctx, data: RequestData): SalaryCompon
   return hrOperation(ctx, { operation: 'createSalaryComponent' }, () => {
     const { companyId } = ctx
     ensureDefaultSalaryComponents(companyId)
-    const name = text(data, 'name', 'name_ar')
+    const name = readTextField(data, 'name', 'name_ar')
     if (!name) throw new Refusal('يرجى إدخال اسم مكون الراتب / البدل / الاستقطاع.')
     assertNameFree(companyId, name)
     const typed = textOf(data.code)
@@ -67,7 +66,7 @@ export function updateSalaryComponent(ctx: Ctx, id: string, data: RequestData): 
   return hrOperation(ctx, { operation: 'updateSalaryComponent', approval }, () => {
     const { companyId } = ctx
     const stored = requireComponent(companyId, id)
-    const nameSent = sent(data, 'name', 'name_ar')
+    const nameSent = readField(data, 'name', 'name_ar')
     const name = nameSent === undefined ? stored.name : textOf(nameSent)
     if (!name) throw new Refusal('اسم مكون الراتب مطلوب.')
     if (name !== stored.name) assertNameFree(companyId, name)

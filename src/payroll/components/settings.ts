@@ -3,9 +3,9 @@ import { flag, textOf } from '../../../core/text.ts'
 import { bookDecimals } from '../../company/localization.ts'
 import { requireOwned } from '../../db/owned.ts'
 import { Refusal } from '../../http/refusal.ts'
-import type { RequestData } from '../../http/requestFields.ts'
+import { type RequestData, readField, readTextField } from '../../http/requestFields.ts'
 import type { Account } from '../../ledger/chart/accounts.ts'
-import { calendarDate, choice, positiveAmount, sent, text } from '../fields.ts'
+import { readChoice, readDate, readPositiveAmount } from '../fields.ts'
 import { _resolveDefaultSalaryAccounts } from '../ledger.ts'
 import type { ComponentSettings } from './components.ts'
 import {
@@ -68,34 +68,34 @@ export function changedSettings(
 ): ComponentSettings {
   const data = {
     ...form,
-    eligibility_filter_value: sent(form, 'eligibility_filter_value', 'eligibility_ref_id'),
+    eligibility_filter_value: readField(form, 'eligibility_filter_value', 'eligibility_ref_id'),
   }
   const given = <Name extends keyof ComponentSettings>(name: Name, read: () => ComponentSettings[Name]) =>
-    sent(data, name) === undefined ? current[name] : read()
+    readField(data, name) === undefined ? current[name] : read()
   const words = (name: 'name_en' | 'description' | 'eligibility_filter_value' | 'statutory_policy_notes') =>
-    given(name, () => text(data, name) || null)
-  const date = (name: 'effective_from' | 'effective_to') =>
-    given(name, () => calendarDate(data, name) ?? null)
+    given(name, () => readTextField(data, name) || null)
+  const date = (name: 'effective_from' | 'effective_to') => given(name, () => readDate(data, name) ?? null)
   const account = (name: keyof typeof MISSING_ACCOUNT) =>
     given(name, () => {
-      const id = text(data, name)
+      const id = readTextField(data, name)
       return id ? requireOwned<Account>('accounts', companyId, id, MISSING_ACCOUNT[name]).id : null
     })
   const flagOf = (name: 'is_variable' | 'is_taxable' | 'is_statutory' | 'is_active') =>
-    flag(sent(data, name)) ?? current[name]
+    flag(readField(data, name)) ?? current[name]
 
-  const component_type = choice(data, 'component_type', COMPONENT_TYPES) ?? current.component_type
-  const nature = text(data, 'nature')
+  const component_type = readChoice(data, 'component_type', COMPONENT_TYPES) ?? current.component_type
+  const nature = readTextField(data, 'nature')
   const settings: ComponentSettings = {
     component_type,
     nature: nature ? _resolveNatureFromComponentType(component_type, nature) : current.nature,
-    calculation_method: choice(data, 'calculation_method', CALCULATION_METHODS) ?? current.calculation_method,
+    calculation_method:
+      readChoice(data, 'calculation_method', CALCULATION_METHODS) ?? current.calculation_method,
     default_value: given(
       'default_value',
-      () => positiveAmount(data, 'default_value', bookDecimals(companyId)) ?? 0,
+      () => readPositiveAmount(data, 'default_value', bookDecimals(companyId)) ?? 0,
     ),
-    frequency: choice(data, 'frequency', FREQUENCIES) ?? current.frequency,
-    eligibility_scope: choice(data, 'eligibility_scope', ELIGIBILITY_SCOPES) ?? current.eligibility_scope,
+    frequency: readChoice(data, 'frequency', FREQUENCIES) ?? current.frequency,
+    eligibility_scope: readChoice(data, 'eligibility_scope', ELIGIBILITY_SCOPES) ?? current.eligibility_scope,
     eligibility_filter_value: words('eligibility_filter_value'),
     is_variable: flagOf('is_variable'),
     is_taxable: flagOf('is_taxable'),
@@ -106,7 +106,7 @@ export function changedSettings(
     effective_to: date('effective_to'),
     expense_account_id: account('expense_account_id'),
     liability_account_id: account('liability_account_id'),
-    sort_order: given('sort_order', () => wholeNumber(sent(data, 'sort_order')) || 10),
+    sort_order: given('sort_order', () => wholeNumber(readField(data, 'sort_order')) || 10),
     name_en: words('name_en'),
     description: words('description'),
   }

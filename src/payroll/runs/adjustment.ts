@@ -5,9 +5,9 @@ import { findOwned, requireOwned } from '../../db/owned.ts'
 import { insertRow, updateRow } from '../../db/rows.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
-import type { RequestData } from '../../http/requestFields.ts'
+import { type RequestData, readTextField } from '../../http/requestFields.ts'
 import { _logCompensationAudit } from '../auditLog.ts'
-import { amount, text } from '../fields.ts'
+import { readAmount } from '../fields.ts'
 import { dueInstallments } from '../inputs.ts'
 import { actorName, hrOperation } from '../operation.ts'
 import { applyAdjustments, isAdjustmentType, type PayrollAdjustment, type PayrollRecord } from './records.ts'
@@ -64,12 +64,12 @@ function adjustmentOf(
   data: RequestData,
   decimals: number,
 ): PayrollAdjustment {
-  const adjustment_type = text(data, 'adjustment_type').toUpperCase() || 'ALLOWANCE'
+  const adjustment_type = readTextField(data, 'adjustment_type').toUpperCase() || 'ALLOWANCE'
   if (!isAdjustmentType(adjustment_type))
     throw new Refusal('نوع التسوية غير صالح (يجب أن يكون ALLOWANCE, BONUS, DEDUCTION, أو OVERTIME).')
-  const change = amount(data, 'amount', decimals)
+  const change = readAmount(data, 'amount', decimals)
   if (!change) throw new Refusal('مبلغ التسوية لا يمكن أن يكون صفراً.')
-  const reason = text(data, 'reason', 'override_reason')
+  const reason = readTextField(data, 'reason', 'override_reason')
   if (!reason) throw new Refusal('يرجى إدخال سبب تسوية الراتب لتوثيقه في سجل المراجعة.')
   return {
     id: newRowId('padj_', 'payroll_adjustments', 8),

@@ -8,10 +8,10 @@ import { insertRow } from '../../db/rows.ts'
 import { DEPARTMENTS } from '../../hr/organisation/lists.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
-import type { RequestData } from '../../http/requestFields.ts'
+import { type RequestData, readTextField } from '../../http/requestFields.ts'
 import { _logCompensationAudit } from '../auditLog.ts'
 import { ensureDefaultSalaryComponents } from '../components/components.ts'
-import { calendarDate, text } from '../fields.ts'
+import { readDate } from '../fields.ts'
 import { hrOperation } from '../operation.ts'
 import { calculatePayrollRun } from './calculation.ts'
 import { assertDayOpen, postingDay } from './postingDay.ts'
@@ -29,8 +29,8 @@ function insertRun(ctx: Ctx, data: RequestData): string {
   ensureDefaultSalaryComponents(companyId)
   const month = monthOf(ctx, data)
   const period = periodOf(data, month)
-  const payment_date = calendarDate(data, 'payment_date') ?? period.pay_period_end
-  const department_id = text(data, 'department_id') || null
+  const payment_date = readDate(data, 'payment_date') ?? period.pay_period_end
+  const department_id = readTextField(data, 'department_id') || null
   const scope = { company_id: companyId, ...month, department_id }
   // If the run repeats a reversed one, its posting can still be dated later than the reversal.
   const day = postingDay(scope, payment_date, payment_date)
@@ -42,8 +42,9 @@ function insertRun(ctx: Ctx, data: RequestData): string {
   const { payroll_month, payroll_year } = month
   const ofDepartment = department_id ? ' (قسم محدد)' : ''
   const code = generateNextPayrollRunCode(companyId, payroll_year, payroll_month)
-  const title = text(data, 'title') || `مسير رواتب شهر ${payroll_month}/${payroll_year}${ofDepartment}`
-  const notes = text(data, 'notes') || null
+  const title =
+    readTextField(data, 'title') || `مسير رواتب شهر ${payroll_month}/${payroll_year}${ofDepartment}`
+  const notes = readTextField(data, 'notes') || null
   insertRow('payroll_runs', {
     id,
     ...scope,
@@ -53,7 +54,7 @@ function insertRun(ctx: Ctx, data: RequestData): string {
     payment_date,
     include_attendance_deductions: data.include_attendance_deductions === true ? 1 : 0,
     notes,
-    pay_frequency: text(data, 'pay_frequency') || undefined,
+    pay_frequency: readTextField(data, 'pay_frequency') || undefined,
     created_by: ctx.user.id,
   })
   _logCompensationAudit(ctx, {
@@ -79,9 +80,9 @@ type Month = Pick<PayrollRun, 'payroll_month' | 'payroll_year'>
 /** The month named in a form or query, otherwise the current one in the company's time zone. */
 export function monthOf({ clientLocalDate: today }: Pick<Ctx, 'clientLocalDate'>, data: RequestData): Month {
   const [thisYear, thisMonth] = today.split('-').map(Number)
-  const payroll_month = readNumber(text(data, 'payroll_month', 'month') || thisMonth)
+  const payroll_month = readNumber(readTextField(data, 'payroll_month', 'month') || thisMonth)
   if (!isWithin(payroll_month, 1, 12)) throw new Refusal('شهر المسير غير صالح (يجب أن يكون بين 1 و 12).')
-  const payroll_year = readNumber(text(data, 'payroll_year', 'year') || thisYear)
+  const payroll_year = readNumber(readTextField(data, 'payroll_year', 'year') || thisYear)
   if (!isWithin(payroll_year, 2000, 2100)) throw new Refusal('سنة المسير غير صالحة.')
   return { payroll_month, payroll_year }
 }
@@ -97,8 +98,8 @@ export function daysOf({ payroll_month, payroll_year }: Month): { start: string;
 
 function periodOf(data: RequestData, month: Month): Pick<PayrollRun, 'pay_period_start' | 'pay_period_end'> {
   const { start, end } = daysOf(month)
-  const pay_period_start = calendarDate(data, 'pay_period_start') ?? start
-  const pay_period_end = calendarDate(data, 'pay_period_end') ?? end
+  const pay_period_start = readDate(data, 'pay_period_start') ?? start
+  const pay_period_end = readDate(data, 'pay_period_end') ?? end
   if (pay_period_start > pay_period_end)
     throw new Refusal('تاريخ بداية الفترة يجب أن يكون قبل أو يساوي تاريخ النهاية.')
   return { pay_period_start, pay_period_end }

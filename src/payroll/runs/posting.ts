@@ -3,10 +3,10 @@ import { db } from '../../db/connections.ts'
 import { updateRow } from '../../db/rows.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
-import type { RequestData } from '../../http/requestFields.ts'
+import { type RequestData, readTextField } from '../../http/requestFields.ts'
 import { createJournalEntry } from '../../ledger/journal/entries.ts'
 import { _logCompensationAudit } from '../auditLog.ts'
-import { calendarDate, text } from '../fields.ts'
+import { readDate } from '../fields.ts'
 import { actorName, hrOperation } from '../operation.ts'
 import { accrualOf } from './accrual.ts'
 import { repayFromPay } from './deductions.ts'
@@ -23,7 +23,7 @@ export function approvePayrollRun(ctx: Ctx, id: string, data: RequestData): Payr
     const run = requireRun(ctx.companyId, id)
     assertCalculated(run)
     accrualOf(run)
-    const notes = text(data, 'notes') || 'اعتماد مسير الرواتب من الإدارة'
+    const notes = readTextField(data, 'notes') || 'اعتماد مسير الرواتب من الإدارة'
     changeRunStatus(run, 'APPROVED', {
       approved_by: ctx.user.id,
       approved_by_name: ctx.user.name || 'مدير النظام',
@@ -57,7 +57,7 @@ function assertCalculated({ status, code }: PayrollRun): void {
 export function postPayrollRun(ctx: Ctx, id: string, data: RequestData): PayrollRunDetail {
   const approval = { action: 'POST_PAYROLL_RUN', entityType: 'PayrollRun', entityId: id }
   return hrOperation(ctx, { operation: 'postPayrollRun', approval }, () => {
-    postApprovedRun(ctx, id, calendarDate(data, 'date'))
+    postApprovedRun(ctx, id, readDate(data, 'date'))
     return readRun(id)
   })
 }

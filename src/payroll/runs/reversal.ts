@@ -2,12 +2,11 @@ import { storedNow } from '../../../core/dates.ts'
 import { db } from '../../db/connections.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
-import type { RequestData } from '../../http/requestFields.ts'
+import { type RequestData, readTextField } from '../../http/requestFields.ts'
 import { todayOrYearEnd } from '../../ledger/fiscal/cancellationDay.ts'
 import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
 import { reopenDeductions } from '../advances/book.ts'
 import { _logCompensationAudit } from '../auditLog.ts'
-import { text } from '../fields.ts'
 import { postCounterEntry } from '../ledger.ts'
 import { actorName, hrOperation } from '../operation.ts'
 import { changeRunStatus } from './posting.ts'
@@ -23,7 +22,7 @@ export function reversePayrollRun(ctx: Ctx, id: string, data: RequestData): Payr
   return hrOperation(ctx, { operation: 'reversePayrollRun', approval }, () => {
     const run = requireRun(companyId, id)
     assertPosted(run)
-    const reason = text(data, 'reversal_reason', 'reason')
+    const reason = readTextField(data, 'reversal_reason', 'reason')
     if (!reason) throw new Refusal('يرجى إدخال سبب عكس وإلغاء مسير الرواتب لتوثيقه في سجل المراجعة.')
 
     takeBackEntries(ctx, run, reason)

@@ -8,12 +8,12 @@ import { inList } from '../../db/sql.ts'
 import { checkHrPermission } from '../../hr/access.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
-import type { RequestData } from '../../http/requestFields.ts'
+import { type RequestData, readTextField } from '../../http/requestFields.ts'
 import type { Account } from '../../ledger/chart/accounts.ts'
 import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
 import { createJournalEntry } from '../../ledger/journal/entries.ts'
 import { _logCompensationAudit } from '../auditLog.ts'
-import { calendarDate, text } from '../fields.ts'
+import { readDate } from '../fields.ts'
 import { payingAccount } from '../ledger.ts'
 import { actorName, hrOperation } from '../operation.ts'
 import { payableAccount } from './accrual.ts'
@@ -40,7 +40,7 @@ const PAYING_ACCOUNT = {
 export function settlePayrollRun(ctx: Ctx, id: string, data: RequestData): PayrollRunDetail {
   checkHrPermission(ctx, 'settlePayrollRun')
   const { status } = payableRun(ctx.companyId, id)
-  const day = calendarDate(data, 'payment_date') ?? ctx.clientLocalDate
+  const day = readDate(data, 'payment_date') ?? ctx.clientLocalDate
   assertOpenFor(ctx, 'PAYROLL_SETTLEMENT', day)
   if (status === 'APPROVED') hrOperation(ctx, { operation: 'postPayrollRun' }, () => postApprovedRun(ctx, id))
   return hrOperation(ctx, { operation: 'settlePayrollRun' }, () => {
@@ -65,7 +65,7 @@ function pay(ctx: Ctx, run: PayrollRun, data: RequestData, payment_date: string)
   const { companyId } = ctx
   const account = payingAccount(
     companyId,
-    text(data, 'payment_account_id', 'disbursement_account_code'),
+    readTextField(data, 'payment_account_id', 'disbursement_account_code'),
     PAYING_ACCOUNT,
   )
   const unpaid = recordsOf(run.id).filter(({ is_settled, net_salary }) => !is_settled && net_salary > 0)
@@ -75,7 +75,11 @@ function pay(ctx: Ctx, run: PayrollRun, data: RequestData, payment_date: string)
   const decimals = bookDecimals(companyId)
   const total = paid.reduce((sum, { net_salary }) => round(sum + net_salary, decimals), 0)
   const entry = postPayment(ctx, run, { paid, account, total, payment_date })
-  markPaid(paid, { account, payment_date, payment_method: text(data, 'payment_method') || 'BANK_TRANSFER' })
+  markPaid(paid, {
+    account,
+    payment_date,
+    payment_method: readTextField(data, 'payment_method') || 'BANK_TRANSFER',
+  })
   const status = paid.length === unpaid.length ? 'PAID' : 'PARTIALLY_PAID'
   updateRow('payroll_runs', run.id, {
     status,

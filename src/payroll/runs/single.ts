@@ -11,13 +11,13 @@ import { checkHrPermission } from '../../hr/access.ts'
 import type { EmployeeRow } from '../../hr/employees/employees.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
-import type { RequestData } from '../../http/requestFields.ts'
+import { type RequestData, readTextField } from '../../http/requestFields.ts'
 import { type Account, getKnownAccount, insertAccount } from '../../ledger/chart/accounts.ts'
 import { getEffectiveFiscalYear } from '../../ledger/fiscal/context.ts'
 import { assertInYear } from '../../ledger/fiscal/missingYear.ts'
 import { createJournalEntry } from '../../ledger/journal/entries.ts'
 import { deductInstallments, totalAmount } from '../engine.ts'
-import { amount, calendarDate, positiveAmount, text } from '../fields.ts'
+import { readAmount, readDate, readPositiveAmount } from '../fields.ts'
 import { openInstallments } from '../inputs.ts'
 import { _resolveDefaultSalaryAccounts } from '../ledger.ts'
 import { hrOperation } from '../operation.ts'
@@ -66,13 +66,13 @@ function withinFiscalYear(companyId: string): SqlClause | undefined {
 
 /** Creates the pay of an employee for a month and, if the form says so, posts it. */
 export function createPayrollRecord(ctx: Ctx, data: RequestData): PayrollRecord {
-  const isPosted = data.auto_post === true || text(data, 'status').toUpperCase() === 'POSTED'
+  const isPosted = data.auto_post === true || readTextField(data, 'status').toUpperCase() === 'POSTED'
   // A transaction of its own, so that the record stays even if it cannot be posted yet.
   const record = hrOperation(ctx, { operation: 'createPayrollRecord' }, () => {
     // If the fiscal year is missing, refuse before anything is stored, because the form is sent again once
     // the year exists.
-    if (isPosted) assertInYear(ctx.companyId, calendarDate(data, 'date') ?? ctx.clientLocalDate)
-    const employee_id = text(data, 'employee_id')
+    if (isPosted) assertInYear(ctx.companyId, readDate(data, 'date') ?? ctx.clientLocalDate)
+    const employee_id = readTextField(data, 'employee_id')
     const missing = 'الموظف غير موجود.'
     const employee = requireOwned<EmployeeRow>('employees', ctx.companyId, employee_id, missing)
     const paidMonth = monthOf(ctx, data)
@@ -96,15 +96,15 @@ export function createPayrollRecord(ctx: Ctx, data: RequestData): PayrollRecord 
 function enteredPay(data: RequestData, employee: EmployeeRow, endOfMonth: string) {
   const decimals = bookDecimals(employee.company_id)
   const month = {
-    basicSalary: positiveAmount(data, 'basic_salary', decimals),
-    allowances: positiveAmount(data, 'allowances', decimals),
-    overtimeHours: positiveAmount(data, 'overtime_hours', 4),
-    overtimeHourlyRate: positiveAmount(data, 'overtime_hourly_rate', 4),
-    deductions: amount(data, 'deductions', decimals),
-    taxRate: amount(data, 'tax_rate', 4),
-    insuranceAmount: amount(data, 'insurance_amount', decimals),
+    basicSalary: readPositiveAmount(data, 'basic_salary', decimals),
+    allowances: readPositiveAmount(data, 'allowances', decimals),
+    overtimeHours: readPositiveAmount(data, 'overtime_hours', 4),
+    overtimeHourlyRate: readPositiveAmount(data, 'overtime_hourly_rate', 4),
+    deductions: readAmount(data, 'deductions', decimals),
+    taxRate: readAmount(data, 'tax_rate', 4),
+    insuranceAmount: readAmount(data, 'insurance_amount', decimals),
   }
-  const advancesEntered = amount(data, 'advances', decimals)
+  const advancesEntered = readAmount(data, 'advances', decimals)
   const { netSalary } = calculatePayroll(month, decimals)
   const available = Math.min(advancesEntered ?? netSalary, netSalary)
   const taken = deductInstallments(
@@ -181,7 +181,7 @@ export function postPayrollRecord(ctx: Ctx, id: string, data: RequestData) {
     assertNotPaidSince(record, employee)
 
     const month = `شهر ${record.month}/${record.year}`
-    const date = calendarDate(data, 'date') ?? ctx.clientLocalDate
+    const date = readDate(data, 'date') ?? ctx.clientLocalDate
     const entry = createJournalEntry(ctx, {
       date,
       description: `استحقاق راتب ${month} — الموظف: ${employee.name} (${employee.code})`,

@@ -4,7 +4,7 @@ import { endpoint } from '../../http/endpoint.ts'
 import { NO_CACHE } from '../../http/files.ts'
 import { requireAuth, requireCompanyAdmin } from '../../http/guards.ts'
 import { Refusal } from '../../http/refusal.ts'
-import { row } from '../../http/routes.ts'
+import { route } from '../../http/routes.ts'
 import { confirmLocalDeletion, deletionNoticeFor } from './deletions.ts'
 import { acknowledgeCommandExecution, getPendingCommandsForDevice, recordContact } from './delivery.ts'
 import { workstationKeys } from './keys.ts'
@@ -17,21 +17,21 @@ const withVersion = (path: string): string[] => [path, `v1/${path}`]
  * The central server's routes for workstations. Commands are signed, so workstations fetch them without a
  * session.
  */
-export const commandRows = [
-  row(
+export const commandRoutes = [
+  route(
     'GET',
     withVersion('license/commands/pending'),
     [],
     endpoint(getPendingCommands, { message: 'تم جلب الأوامر المعلقة بنجاح.' }),
   ),
-  row(
+  route(
     'POST',
     withVersion('license/commands/ack'),
     [],
     endpoint(({ body }) => acknowledgeCommandExecution(body), { message: ({ message }) => message }),
   ),
-  row('GET', withVersion('license/commands/keys'), requireCompanyAdmin, endpoint(getKeys)),
-  row(
+  route('GET', withVersion('license/commands/keys'), requireCompanyAdmin, endpoint(getKeys)),
+  route(
     'POST',
     'license/confirm-local-deletion',
     [],
@@ -39,7 +39,7 @@ export const commandRows = [
       message: ({ message }) => message,
     }),
   ),
-  row(
+  route(
     'GET',
     ['v1/sync/metadata', 'sync/metadata'],
     requireAuth,

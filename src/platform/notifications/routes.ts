@@ -1,11 +1,11 @@
 import { endpoint } from '../../http/endpoint.ts'
 import { requireAuth } from '../../http/guards.ts'
-import { type Route, row } from '../../http/routes.ts'
+import { type Route, route } from '../../http/routes.ts'
 import { getNotificationsForUser, markAllNotificationsRead, markNotificationRead } from './notifications.ts'
 import { reconcileAll } from './runs.ts'
 
-export const notificationRows: Route[] = [
-  row(
+export const notificationRoutes: Route[] = [
+  route(
     'GET',
     'notifications',
     requireAuth,
@@ -17,7 +17,7 @@ export const notificationRows: Route[] = [
       { message: null },
     ),
   ),
-  row(
+  route(
     'PUT',
     'notifications/read-all',
     requireAuth,
@@ -26,7 +26,7 @@ export const notificationRows: Route[] = [
       return { success: true }
     }),
   ),
-  row(
+  route(
     'PUT',
     'notifications/:id/read',
     requireAuth,

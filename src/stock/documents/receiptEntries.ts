@@ -9,7 +9,7 @@ import {
   yearBefore,
 } from '../../ledger/fiscal/context.ts'
 import { periodsOfYear } from '../../ledger/fiscal/periods.ts'
-import { type JournalEntry, mirrorEntry, type NewLine } from '../../ledger/journal/writer.ts'
+import { type JournalEntry, type NewLine, writeReversal } from '../../ledger/journal/writer.ts'
 import { requireDocument, type WarehouseDocument } from './documents.ts'
 import { insertParts, type ReceiptPart, receiptParts } from './entries.ts'
 
@@ -118,7 +118,7 @@ function correctEntries(document: WarehouseDocument, author: string | null): voi
   if (amountsOf(booked) === amountsOf(parts)) return
   const authorizedBy = db.get<{ name: string }>('SELECT name FROM users WHERE id = ?', author)?.name ?? ''
   for (const entry of booked)
-    mirrorEntry(entry, { date, authorizedBy, reason: 'تغيّر نصيب رأس المال من بضاعة السند بحركة سُجلت بعده' })
+    writeReversal(entry, { date, authorizedBy, reason: 'تغيّر نصيب رأس المال من بضاعة السند بحركة سُجلت بعده' })
   const journal_entry_id = insertParts(document, parts, author, date)
   updateRow('warehouse_documents', document.id, { journal_entry_id })
 }

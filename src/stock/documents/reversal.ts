@@ -5,9 +5,9 @@ import { findOwned } from '../../db/owned.ts'
 import { updateRow } from '../../db/rows.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
-import { cancellationDay, type UndoneDocument } from '../../ledger/fiscal/cancellationDay.ts'
+import { cancellationDay, type DocumentToUndo } from '../../ledger/fiscal/cancellationDay.ts'
 import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
-import { type JournalEntry, mirrorEntry } from '../../ledger/journal/writer.ts'
+import { type JournalEntry, writeReversal } from '../../ledger/journal/writer.ts'
 import { lastMoveOf, positionOfReversal } from '../days.ts'
 import { logInventoryAudit } from '../inventoryAudit.ts'
 import { addRemedyToShortage } from '../leftBehind.ts'
@@ -39,7 +39,7 @@ const remedyFor = ({ company_id, id }: WarehouseDocument): string =>
     : 'إن كان السند خاطئاً فقط، فسجّل السند الصحيح بتاريخه أولاً، ثم ألغِ هذا.'
 
 /** What `cancellationDay` needs to know about a warehouse document. */
-export const undoneDocument = ({ id, document_date }: WarehouseDocument): UndoneDocument => ({
+export const documentToUndo = ({ id, document_date }: WarehouseDocument): DocumentToUndo => ({
   id,
   date: document_date,
   gate: 'STOCK',
@@ -65,7 +65,7 @@ export function reverseDocument(
   if (document.reversal_document_id) throw new Refusal('هذا السند معكوس مسبقاً بموجب سند تسوية آخر.')
   const reason = textOf(statedReason)
   const { document_date: date } = document
-  const day = isReplaced ? date : cancellationDay(ctx, { ...undoneDocument(document), chosenDay })
+  const day = isReplaced ? date : cancellationDay(ctx, { ...documentToUndo(document), chosenDay })
   const head = reversalOf(document, day, reason)
   assertOpenFor(ctx, 'STOCK', head.document_date)
   const wayOut = remedyFor(document)
@@ -196,7 +196,7 @@ export function reverseDocumentJournalEntry(
 ): string | null {
   const entry = findOwned<JournalEntry>('journal_entries', company_id, journal_entry_id)
   if (!entry || entry.reversal_entry_id) return entry?.reversal_entry_id ?? null
-  return mirrorEntry(entry, {
+  return writeReversal(entry, {
     date,
     description: `عكس وإلغاء القيد رقم ${entry.entry_number} لسند المخزن — ${reason || 'تسوية وعكس مخزني'}`,
     reason: reason || 'عكس قيد السند المخزني',

@@ -1,28 +1,29 @@
 import type { Ctx } from '../../http/context.ts'
 import { endpoint } from '../../http/endpoint.ts'
 import { can } from '../../http/guards.ts'
-import { type Route, row } from '../../http/routes.ts'
-import { assertProposedDay, cancellationDayRow } from '../../ledger/fiscal/cancellationDay.ts'
+import { type Route, route } from '../../http/routes.ts'
+import { assertProposedDay, cancellationDayRoute } from '../../ledger/fiscal/cancellationDay.ts'
 import { inActiveYear } from '../../ledger/fiscal/context.ts'
 import { allowsNegativeStock } from '../negativeStock.ts'
 import { capitalAccounts } from './capitalAccount.ts'
 import { documentList, getDocument, requireDocument } from './documents.ts'
 import { approveDocument, createDocument } from './drafts.ts'
 import { postDocument } from './posting.ts'
-import { reverseDocument, undoneDocument } from './reversal.ts'
+import { documentToUndo, reverseDocument } from './reversal.ts'
 
 const view = can('inventory.warehouse.view', 'inventory.receipt.view')
 const reverse = can('inventory.receipt.post', 'inventory.receipt.edit')
-const findUndone = ({ companyId, params }: Ctx) => undoneDocument(requireDocument(companyId, params.id))
+const findDocumentToUndo = ({ companyId, params }: Ctx) =>
+  documentToUndo(requireDocument(companyId, params.id))
 
-export const documentRows: Route[] = [
-  row(
+export const documentRoutes: Route[] = [
+  route(
     'GET',
     'capital-accounts',
     can('accounting.account.view'),
     endpoint(({ companyId }) => capitalAccounts(companyId)),
   ),
-  row(
+  route(
     'GET',
     'warehouse-documents',
     view,
@@ -31,17 +32,17 @@ export const documentRows: Route[] = [
       return documentList(companyId, { docType, status, warehouseId, fromDate, toDate })
     }),
   ),
-  row(
+  route(
     'POST',
     'warehouse-documents',
     can('inventory.receipt.create'),
     endpoint((ctx) => createDocument(ctx, ctx.body), {
-      numberWords: ['quantity'],
+      fieldsWithOwnMessage: ['quantity'],
       status: 201,
       message: 'تم إنشاء السند المخزني بنجاح.',
     }),
   ),
-  row(
+  route(
     'POST',
     'warehouse-documents/:id/approve',
     can('inventory.receipt.approve'),
@@ -49,7 +50,7 @@ export const documentRows: Route[] = [
       message: 'تمت الموافقة على السند المخزني بنجاح.',
     }),
   ),
-  row(
+  route(
     'POST',
     'warehouse-documents/:id/post',
     can('inventory.receipt.post'),
@@ -61,20 +62,20 @@ export const documentRows: Route[] = [
       { message: ({ message }) => message },
     ),
   ),
-  row(
+  route(
     'POST',
     'warehouse-documents/:id/(reverse|cancel)',
     reverse,
     endpoint(
       inActiveYear((ctx) => {
-        assertProposedDay(ctx, findUndone(ctx))
+        assertProposedDay(ctx, findDocumentToUndo(ctx))
         return reverseDocument(ctx, ctx.params.id, ctx.body.reason, { date: ctx.body.date })
       }),
       { message: 'تم عكس السند المخزني وإنشاء سند التسوية المقابل بنجاح.' },
     ),
   ),
-  cancellationDayRow('warehouse-documents', reverse, findUndone),
-  row(
+  cancellationDayRoute('warehouse-documents', reverse, findDocumentToUndo),
+  route(
     'GET',
     'warehouse-documents/:id',
     view,

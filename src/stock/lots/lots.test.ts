@@ -291,7 +291,7 @@ describe('a serial number', () => {
   it('has the right status and warehouse after each event', () => {
     insertRow('customers', { id: 'cust', company_id: COMPANY, code: 'c', name: 'منى' })
     const { id } = unit(milk(), 'X')
-    const steps: [type: string, to: string | undefined, status: string, place: string | null][] = [
+    const steps: [type: string, to: string | undefined, status: string, warehouseId: string | null][] = [
       ['TRANSFER', SHOP, 'IN_STOCK', SHOP],
       ['RETURN', undefined, 'IN_STOCK', SHOP],
       ['ISSUE', undefined, 'ISSUED', null],
@@ -302,10 +302,10 @@ describe('a serial number', () => {
       ['RETURN', SHOP, 'IN_STOCK', SHOP],
       ['SCRAP', undefined, 'SCRAPPED', null],
     ]
-    for (const [type, toWarehouseId, status, place] of steps) {
+    for (const [type, toWarehouseId, status, warehouseId] of steps) {
       const customerId = type === 'SALE' ? 'cust' : undefined
       const now = trackSerialEvent(ctx, id, type, { toWarehouseId, customerId })
-      assert.deepEqual([now.status, now.warehouse_id], [status, place], type)
+      assert.deepEqual([now.status, now.warehouse_id], [status, warehouseId], type)
     }
     assert.equal(getSerial(COMPANY, id)?.customer_id, 'cust')
     const events = () => getSerialLifecycleHistory(COMPANY, id).events

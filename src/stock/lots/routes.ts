@@ -2,7 +2,7 @@ import { numberOrZero } from '../../../core/numbers.ts'
 import { endpoint } from '../../http/endpoint.ts'
 import { can } from '../../http/guards.ts'
 import { Refusal } from '../../http/refusal.ts'
-import { type Route, row } from '../../http/routes.ts'
+import { type Route, route } from '../../http/routes.ts'
 import { getFefoAllocations } from './fefo.ts'
 import { createLot, getLots, updateLotQcStatus } from './lots.ts'
 import { getSerialLifecycleHistory, getSerials, registerSerial } from './serials.ts'
@@ -10,8 +10,8 @@ import { getSerialLifecycleHistory, getSerials, registerSerial } from './serials
 const view = can('inventory.product.view')
 const create = can('inventory.product.create', 'inventory.product.edit')
 
-export const lotRows: Route[] = [
-  row(
+export const lotRoutes: Route[] = [
+  route(
     'GET',
     'lots/fefo',
     view,
@@ -21,7 +21,7 @@ export const lotRows: Route[] = [
       return getFefoAllocations(companyId, { productId, warehouseId: warehouseId || null, quantity })
     }),
   ),
-  row(
+  route(
     'GET',
     'lots',
     view,
@@ -36,13 +36,13 @@ export const lotRows: Route[] = [
       }),
     ),
   ),
-  row(
+  route(
     'POST',
     'lots',
     create,
     endpoint((ctx) => createLot(ctx, ctx.body), { status: 201, message: 'تم تسجيل التشغيلة بنجاح.' }),
   ),
-  row(
+  route(
     'PATCH',
     'lots/:id/qc',
     can('inventory.product.edit'),
@@ -50,7 +50,7 @@ export const lotRows: Route[] = [
       message: 'تم تحديث حالة فحص الجودة للتشغيلة بنجاح.',
     }),
   ),
-  row(
+  route(
     'GET',
     'serials',
     view,
@@ -58,7 +58,7 @@ export const lotRows: Route[] = [
       getSerials(companyId, { productId, warehouseId, status, search }),
     ),
   ),
-  row(
+  route(
     'POST',
     'serials',
     create,
@@ -67,7 +67,7 @@ export const lotRows: Route[] = [
       message: 'تم تسجيل الرقم التسلسلي بنجاح.',
     }),
   ),
-  row(
+  route(
     'GET',
     'serials/:id/history',
     view,

@@ -107,7 +107,7 @@ export function* movesInOrder(
   ...conditions: (SqlClause | undefined)[]
 ): Generator<MoveWithNames> {
   for (const positions of positionsInOrder(companyId, undefined, ...conditions))
-    yield* moveHistory(companyId, atPositions(positions))
+    yield* moveHistory(companyId, movesAt(positions))
 }
 
 /**
@@ -142,7 +142,7 @@ export function* positionsInOrder(
 }
 
 /** The condition for the moves at some positions. */
-export const atPositions = (positions: readonly MovePosition[]): SqlClause =>
+export const movesAt = (positions: readonly MovePosition[]): SqlClause =>
   inList(
     'sm.rowid',
     positions.map(({ row }) => row),
@@ -185,14 +185,11 @@ export function* movesToSum(
 }
 
 /** The condition for moves up to and including a day. */
-export const upTo = (day: string | undefined): SqlClause | undefined =>
+export const movesUntil = (day: string | undefined): SqlClause | undefined =>
   day ? { sql: `${MOVE_DATE('sm')} <= ?`, params: [day] } : undefined
 
-/** The condition for moves before a day. */
-export const before = (day: string): SqlClause => ({ sql: `${MOVE_DATE('sm')} < ?`, params: [day] })
-
 /** The condition for moves on or after a day. */
-export const from = (day: string | undefined): SqlClause | undefined =>
+export const movesSince = (day: string | undefined): SqlClause | undefined =>
   day ? { sql: `${MOVE_DATE('sm')} >= ?`, params: [day] } : undefined
 
 /** The warehouse of a move as text, or both warehouses of a transfer. */
@@ -230,8 +227,8 @@ export function moveList(companyId: string, asked: MovePage = {}): LongList<List
     scope: and(
       { sql: 'sm.company_id = ?', params: [companyId] },
       buildStockMoveFyClause(year),
-      from(businessDate(asked.startDate)),
-      upTo(businessDate(asked.endDate)),
+      movesSince(businessDate(asked.startDate)),
+      movesUntil(businessDate(asked.endDate)),
     ),
     span: year && daysOf(year),
     page: limit || offset ? { limit: limit || undefined, offset } : undefined,

@@ -15,7 +15,14 @@ import { requireProduct } from '../products/products.ts'
 import { availableStock, followStock, heldIn, type StockStep, stockBefore } from '../reading.ts'
 import type { Warehouse } from '../warehouses/warehouses.ts'
 import { withCostsOfYear } from '../yearCosts.ts'
-import { from, type MoveWithNames, movesInOrder, referenceText, upTo, warehouseText } from './history.ts'
+import {
+  type MoveWithNames,
+  movesInOrder,
+  movesSince,
+  movesUntil,
+  referenceText,
+  warehouseText,
+} from './history.ts'
 
 /** Days are `YYYY-MM-DD`, and both ends of the range are included. */
 export interface LedgerOptions {
@@ -67,8 +74,8 @@ export async function getProductLedger(companyId: string, productId: string, opt
     companyId,
     ofProduct,
     buildStockMoveFyClause(year),
-    from(startDate),
-    upTo(endDate),
+    movesSince(startDate),
+    movesUntil(endDate),
   )
   const opening = startDate ? stockBefore(startDate, productId, year) : []
   const openingBalance = heldIn(opening, warehouse?.id)

@@ -22,17 +22,17 @@ import type { Warehouse } from '../warehouses/warehouses.ts'
 import { valueAt } from '../worth.ts'
 import { withCostsOfYear } from '../yearCosts.ts'
 import {
-  atPositions,
-  from,
   type MovePosition,
   type MoveWithNames,
   moveHistory,
+  movesAt,
   movesInOrder,
+  movesSince,
   movesToSum,
+  movesUntil,
   positionsInOrder,
   referenceText,
   type SummedMove,
-  upTo,
   warehouseText,
 } from './history.ts'
 import { costsOnDays } from './pastCosts.ts'
@@ -128,7 +128,7 @@ function readFilters(companyId: string, filters: MovementFilters) {
     sql: "sm.warehouse_id = ? OR (sm.type = 'TRANSFER' AND sm.destination_warehouse_id = ?)",
     params: [warehouse.id, warehouse.id],
   }
-  const conditions = [ofProduct, ofWarehouse, buildStockMoveFyClause(year), upTo(dateTo)]
+  const conditions = [ofProduct, ofWarehouse, buildStockMoveFyClause(year), movesUntil(dateTo)]
   return { year, dateFrom, dateTo, warehouse, product, scope, conditions }
 }
 
@@ -146,7 +146,7 @@ export async function getWarehouseMovementReport(companyId: string, filters: Mov
   const start = (storedOpening && dateFrom) ?? ''
   const moves: Iterable<SummedMove> = filters.sumsOnly
     ? movesToSum(companyId, start, ...conditions)
-    : movesInOrder(companyId, ...conditions, from(start))
+    : movesInOrder(companyId, ...conditions, movesSince(start))
   const totals = new Map<string, Total>()
   let opening: Balance | undefined = storedOpening
   let closing: Balance | undefined = storedOpening
@@ -213,7 +213,7 @@ class ReportedMoves extends LongList<Movement> {
     super({
       table: 'stock_moves sm',
       by: MOVE_DATE('sm'),
-      scope: and(ofCompany, ...conditions, from(dateFrom)),
+      scope: and(ofCompany, ...conditions, movesSince(dateFrom)),
       read: () => this.all(),
     })
     this.#filters = filters
@@ -229,9 +229,9 @@ class ReportedMoves extends LongList<Movement> {
       : year && openingOf(scope, year, dateFrom)
     const start = after && { day, row: after.row }
     let part: ListPart<Movement> = { rows: [] }
-    for (const positions of positionsInOrder(companyId, start, ...conditions, from(year && dateFrom))) {
+    for (const positions of positionsInOrder(companyId, start, ...conditions, movesSince(year && dateFrom))) {
       if (part.next) yield part
-      const entries = [...entriesOf(moveHistory(companyId, atPositions(positions)), scope, opening)]
+      const entries = [...entriesOf(moveHistory(companyId, movesAt(positions)), scope, opening)]
       const { running_quantity, running_value } = entries.at(-1) ?? opening ?? NOTHING
       opening = { goods: [], running_quantity, running_value }
       const last = positions.at(-1) as MovePosition

@@ -48,7 +48,7 @@ export interface StockMoveData {
    * Skips the check for sufficient stock. The caller writes further moves of the same goods and checks the result
    * itself.
    */
-  isJudgedLater?: boolean
+  isCheckedLater?: boolean
   date?: unknown
   createdAt?: unknown
 }
@@ -67,7 +67,7 @@ export function createManualMove(ctx: Ctx, data: StockMoveData): WrittenStockMov
   assertInUse(warehouseOf(ctx.companyId, data.warehouseId))
   assertInUse(findOwned<Warehouse>('warehouses', ctx.companyId, data.destinationWarehouseId))
   // Only documents may set these fields, so they replace any values in the request.
-  const documentFields = { lotId: null, inPlaceOf: null, outSince: null, undoes: null, isJudgedLater: false }
+  const documentFields = { lotId: null, inPlaceOf: null, outSince: null, undoes: null, isCheckedLater: false }
   return createStockMove(ctx, { ...data, ...documentFields })
 }
 
@@ -110,7 +110,7 @@ export function createStockMove(ctx: Ctx, data: StockMoveData): WrittenStockMove
     undoes: data.undoes,
     createdAt: storedInstant(data.createdAt),
   }
-  if (isCounted || data.isJudgedLater || allowsNegativeStock(companyId, 'stockMove'))
+  if (isCounted || data.isCheckedLater || allowsNegativeStock(companyId, 'stockMove'))
     return writeStockMove(ctx, move)
   assertInStock(companyId, move, product, warehouse)
   return type === 'ADJUSTMENT' ? writeAdjustment(ctx, move) : writeStockMove(ctx, move)

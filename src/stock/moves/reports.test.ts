@@ -136,12 +136,12 @@ describe('the ledger of a product', () => {
     move('OUT', 2, by('SALES_INVOICE', 'sinv_1'))
     move('TRANSFER', 3, { destinationWarehouseId: SHOP, ...by('TRANSFER') })
     move('ADJUSTMENT', 4)
-    const [place, between] = ['الرئيسي', 'الرئيسي ➔ المعرض']
+    const [main, between] = ['الرئيسي', 'الرئيسي ➔ المعرض']
     assert.deepEqual(await rows(), [
-      [10, 0, 10, place, 'رصيد افتتاحي'],
-      [0, 2, 8, place, 'فاتورة مبيعات (INV-7)'],
+      [10, 0, 10, main, 'رصيد افتتاحي'],
+      [0, 2, 8, main, 'فاتورة مبيعات (INV-7)'],
       [0, 0, 8, between, 'تحويل (SM-00003)'],
-      [0, 1, 7, place, 'MANUAL'],
+      [0, 1, 7, main, 'MANUAL'],
     ])
     assert.deepEqual(await rows({ warehouseId: SHOP }), [[3, 0, 3, between, 'تحويل (SM-00003)']])
     assert.equal((await ledger()).movements[1]?.party_name, 'سارة')

@@ -1,7 +1,7 @@
 import { endpoint } from '../../http/endpoint.ts'
 import { can } from '../../http/guards.ts'
 import { readTextField } from '../../http/requestFields.ts'
-import { type Route, row } from '../../http/routes.ts'
+import { type Route, route } from '../../http/routes.ts'
 import { getStockMove } from './detail.ts'
 import { moveList } from './history.ts'
 import { getProductLedger } from './ledger.ts'
@@ -10,8 +10,8 @@ import { createManualMove } from './recording.ts'
 
 const view = can('inventory.transfer.view', 'inventory.movement.view')
 
-export const moveRows: Route[] = [
-  row(
+export const moveRoutes: Route[] = [
+  route(
     'GET',
     'stock-moves',
     view,
@@ -24,17 +24,17 @@ export const moveRows: Route[] = [
       }),
     ),
   ),
-  row(
+  route(
     'POST',
     'stock-moves',
     can('inventory.transfer.create'),
     endpoint((ctx) => createManualMove(ctx, ctx.body), {
-      numberWords: ['quantity'],
+      fieldsWithOwnMessage: ['quantity'],
       status: 201,
       message: 'تم تسجيل الحركة المخزنية بنجاح.',
     }),
   ),
-  row(
+  route(
     'GET',
     'stock-moves/:id',
     view,
@@ -42,7 +42,7 @@ export const moveRows: Route[] = [
       missing: 'حركة المخزون غير موجودة.',
     }),
   ),
-  row(
+  route(
     'GET',
     'products/:id/ledger',
     can('inventory.product.view'),
@@ -60,14 +60,14 @@ export const moveRows: Route[] = [
 
 const viewReport = can('inventory.warehouse.view', 'accounting.report.view')
 
-export const moveReportRows: Route[] = [
-  row(
+export const moveReportRoutes: Route[] = [
+  route(
     'GET',
     ['warehouse-movements', 'warehouse-movement-report'],
     viewReport,
     endpoint(({ companyId, query }) => getWarehouseMovementReport(companyId, sentFilters(query))),
   ),
-  row(
+  route(
     'GET',
     'warehouse-movements/moves',
     viewReport,

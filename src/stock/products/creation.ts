@@ -12,7 +12,7 @@ import type { RequestData } from '../../http/requestFields.ts'
 import { assertMovable } from './goods.ts'
 import { enterOpeningStock } from './openingStock.ts'
 import { getProduct, type ProductAnswer } from './products.ts'
-import { assignTo } from './productWarehouses.ts'
+import { assignWarehouse } from './productWarehouses.ts'
 import { amountIn, commonValues, isTaken } from './values.ts'
 
 /** Creates a product, assigns it to its warehouses and enters its opening stock, if any. */
@@ -26,7 +26,7 @@ export function createProduct(ctx: Ctx, data: RequestData): ProductAnswer {
   return db.transaction(() => {
     const id = newRowId('prd_', 'products')
     insertRow('products', { id, company_id: companyId, ...product })
-    for (const warehouseId of warehouses) assignTo(warehouseId, companyId, id)
+    for (const warehouseId of warehouses) assignWarehouse(warehouseId, companyId, id)
     if (stock > 0)
       enterOpeningStock(ctx, {
         product: { id, ...product },

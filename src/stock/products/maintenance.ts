@@ -11,7 +11,7 @@ import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
 import { setProductCost } from '../cost.ts'
 import { assertConvertible, changesOf } from './changes.ts'
 import { getProduct, MISSING_PRODUCT, type ProductAnswer } from './products.ts'
-import { reassign } from './productWarehouses.ts'
+import { replaceWarehouses } from './productWarehouses.ts'
 import { deletionObstacles } from './usage.ts'
 
 /** Fields missing from the form keep their value. */
@@ -33,7 +33,7 @@ export function updateProduct(ctx: Ctx, id: string, data: RequestData): ProductA
     },
   }
   auditChange(ctx, change, () => {
-    if (Array.isArray(data.warehouse_ids)) reassign(ctx.companyId, id, data.warehouse_ids)
+    if (Array.isArray(data.warehouse_ids)) replaceWarehouses(ctx.companyId, id, data.warehouse_ids)
     if (isOtherCost) setProductCost(ctx, id, cost_price)
     // After `setProductCost`, because the form may contain its own cost for a pack.
     updateRow('products', id, changes)

@@ -9,7 +9,7 @@ import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
 import { authorOf } from '../../ledger/journal/audit.ts'
-import { type JournalEntry, mirrorEntry } from '../../ledger/journal/writer.ts'
+import { type JournalEntry, writeReversal } from '../../ledger/journal/writer.ts'
 import { OPENING_CANCEL } from '../documentKinds.ts'
 import {
   baseUnitCost,
@@ -103,7 +103,7 @@ function correctMove(ctx: Ctx, goods: OpeningGoods, { quantity, unit_cost }: Cor
   })
   const entry = findOwned<JournalEntry>('journal_entries', companyId, reference)
   if (entry && !entry.reversal_entry_id)
-    mirrorEntry(entry, { date, reason: 'تصحيح رصيد مخزني افتتاحي', authorizedBy: authorOf(ctx) })
+    writeReversal(entry, { date, reason: 'تصحيح رصيد مخزني افتتاحي', authorizedBy: authorOf(ctx) })
   if (quantity > 0) {
     const product = requireOwned<Product>('products', companyId, product_id, MISSING_PRODUCT)
     enterOpeningStock(ctx, {

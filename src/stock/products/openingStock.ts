@@ -12,7 +12,7 @@ import { createJournalEntry, type EntryData } from '../../ledger/journal/entries
 import { requireCapitalAccount } from '../documents/capitalAccount.ts'
 import { createStockMove } from '../moves/recording.ts'
 import type { Product } from './products.ts'
-import { assignTo } from './productWarehouses.ts'
+import { assignWarehouse } from './productWarehouses.ts'
 
 interface OpeningStock {
   product: Pick<Product, 'id' | 'name' | 'sku' | 'cost_price'>
@@ -32,7 +32,7 @@ export function enterOpeningStock(
   const { companyId } = ctx
   const warehouse = warehouseFor(companyId, data.opening_warehouse_id, warehouseId)
   const date = businessDate(data.opening_date) ?? ctx.clientLocalDate
-  assignTo(warehouse, companyId, product.id)
+  assignWarehouse(warehouse, companyId, product.id)
   const move = createStockMove(ctx, {
     productId: product.id,
     warehouseId: warehouse,

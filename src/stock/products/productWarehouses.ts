@@ -60,14 +60,18 @@ function heldByWarehouse(companyId: string, products: SqlClause): SqlClause {
 }
 
 /** Assigns a product to a warehouse, so that the warehouse's stock report lists it even at a quantity of zero. */
-export function assignTo(warehouseId: string, companyId: string, productId: string): void {
+export function assignWarehouse(warehouseId: string, companyId: string, productId: string): void {
   const assignment = { company_id: companyId, product_id: productId, warehouse_id: warehouseId }
   insertIfMissing(db, 'product_warehouses', { id: randomUUID(), ...assignment })
   insertIfMissing(db, 'warehouse_stock', { id: randomUUID(), ...assignment, quantity: 0 })
 }
 
 /** Replaces the assigned warehouses of a product. A warehouse that still has some of it cannot be removed. */
-export function reassign(companyId: string, productId: string, warehouseIds: readonly unknown[]): void {
+export function replaceWarehouses(
+  companyId: string,
+  productId: string,
+  warehouseIds: readonly unknown[],
+): void {
   const selected = new Set(warehouseIds.filter(Boolean).map((id) => ownWarehouse(companyId, id)))
   const left = productWarehouses(companyId, productId).filter(({ id }) => !selected.has(id))
   const filled = left.find(({ quantity }) => !isNegligible(quantity))
@@ -76,7 +80,7 @@ export function reassign(companyId: string, productId: string, warehouseIds: rea
       `لا يمكن إلغاء تخصيص المستودع "${filled.name}" لوجود رصيد حالي (${filled.quantity}) للمنتج فيه. يرجى نقل أو تسوية الرصيد أولاً.`,
     )
   }
-  for (const id of selected) assignTo(id, companyId, productId)
+  for (const id of selected) assignWarehouse(id, companyId, productId)
   for (const { id } of left) {
     const isRemoved = 'product_id = ? AND warehouse_id = ?'
     db.run(`DELETE FROM product_warehouses WHERE ${isRemoved}`, productId, id)

@@ -2,7 +2,7 @@ import { CHOOSING_KEYS } from '../../../core/permissions.ts'
 import { hideCosts } from '../../access/hiddenFields.ts'
 import { endpoint } from '../../http/endpoint.ts'
 import { can } from '../../http/guards.ts'
-import { type Route, row } from '../../http/routes.ts'
+import { type Route, route } from '../../http/routes.ts'
 import { flatMapInTurns } from '../../http/turns.ts'
 import { createProduct } from './creation.ts'
 import { getLowStockProducts } from './lowStock.ts'
@@ -15,8 +15,8 @@ const view = can('inventory.product.view')
 const edit = can('inventory.product.edit')
 const CORRECTED = 'تم تصحيح الرصيد الافتتاحي وقيد الفرق في الدفاتر.'
 
-export const productRows: Route[] = [
-  row(
+export const productRoutes: Route[] = [
+  route(
     'GET',
     'products',
     can(CHOOSING_KEYS.products),
@@ -26,13 +26,13 @@ export const productRows: Route[] = [
       return flatMapInTurns(productPortions(ctx.companyId, filter), (portion) => hideCosts(ctx, portion))
     }),
   ),
-  row(
+  route(
     'POST',
     'products',
     can('inventory.product.create'),
     endpoint((ctx) => createProduct(ctx, ctx.body), { status: 201, message: 'تمت إضافة المنتج بنجاح.' }),
   ),
-  row(
+  route(
     'PATCH',
     'products/:id/active',
     edit,
@@ -40,34 +40,34 @@ export const productRows: Route[] = [
       message: ({ is_active }) => (is_active ? 'تم تنشيط المنتج بنجاح.' : 'تم أرشفة/تعطيل المنتج بنجاح.'),
     }),
   ),
-  row(
+  route(
     'GET',
     'products/:id',
     view,
     endpoint(({ companyId, params }) => getProduct(companyId, params.id), { missing: MISSING_PRODUCT }),
   ),
-  row(
+  route(
     'PUT',
     'products/:id',
     edit,
     endpoint((ctx) => updateProduct(ctx, ctx.params.id, ctx.body), {
-      numberWords: ['cost_price', 'sale_price', 'min_quantity'],
+      fieldsWithOwnMessage: ['cost_price', 'sale_price', 'min_quantity'],
       message: 'تم تحديث بيانات المنتج بنجاح.',
     }),
   ),
-  row(
+  route(
     'DELETE',
     'products/:id',
     can('inventory.product.delete'),
     endpoint((ctx) => deleteProduct(ctx, ctx.params.id), { message: ({ message }) => message }),
   ),
-  row(
+  route(
     'GET',
     'products/:id/opening-goods',
     view,
     endpoint(({ companyId, params }) => openingGoods(companyId, { productId: params.id })),
   ),
-  row(
+  route(
     'POST',
     'products/:id/opening-goods',
     edit,
@@ -75,13 +75,13 @@ export const productRows: Route[] = [
       message: CORRECTED,
     }),
   ),
-  row(
+  route(
     'GET',
     'warehouse-documents/:id/opening-goods',
     can('inventory.warehouse.view', 'inventory.receipt.view'),
     endpoint(({ companyId, params }) => openingGoods(companyId, { documentId: params.id })),
   ),
-  row(
+  route(
     'POST',
     'warehouse-documents/:id/opening-goods',
     can('inventory.receipt.post'),
@@ -89,7 +89,7 @@ export const productRows: Route[] = [
       message: CORRECTED,
     }),
   ),
-  row(
+  route(
     'GET',
     'inventory/low-stock',
     view,

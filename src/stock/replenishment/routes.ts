@@ -1,14 +1,14 @@
 import { endpoint } from '../../http/endpoint.ts'
 import { can } from '../../http/guards.ts'
-import { type Route, row } from '../../http/routes.ts'
+import { type Route, route } from '../../http/routes.ts'
 import { generateReplenishmentPlan } from './planning.ts'
 import { convertPlanToPurchaseDraft, getReplenishmentPlans } from './plans.ts'
 import { getInventoryValuationReport } from './valuation.ts'
 
 const order = can('purchasing.order.create')
 
-export const replenishmentRows: Route[] = [
-  row(
+export const replenishmentRoutes: Route[] = [
+  route(
     'GET',
     'costing/inventory-valuation',
     can('accounting.report.view', 'inventory.product.view'),
@@ -16,13 +16,13 @@ export const replenishmentRows: Route[] = [
       getInventoryValuationReport(companyId, { warehouseId, productId }),
     ),
   ),
-  row(
+  route(
     'GET',
     'replenishment/plans',
     can('purchasing.order.view', 'inventory.product.view'),
     endpoint(({ companyId, query: { status } }) => getReplenishmentPlans(companyId, { status })),
   ),
-  row(
+  route(
     'POST',
     'replenishment/generate',
     order,
@@ -30,7 +30,7 @@ export const replenishmentRows: Route[] = [
       message: ({ generatedCount }) => `تم توليد خطة الشراء التلقائية (${generatedCount} مقترح).`,
     }),
   ),
-  row(
+  route(
     'POST',
     'replenishment/convert',
     order,

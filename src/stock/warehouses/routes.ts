@@ -3,7 +3,7 @@ import { hideCosts } from '../../access/hiddenFields.ts'
 import { endpoint } from '../../http/endpoint.ts'
 import { can } from '../../http/guards.ts'
 import type { RequestData } from '../../http/requestFields.ts'
-import { type Route, row } from '../../http/routes.ts'
+import { type Route, route } from '../../http/routes.ts'
 import { createWarehouse, deleteWarehouse, toggleWarehouseActive, updateWarehouse } from './maintenance.ts'
 import { getWarehouseStock, getWarehouseVoucherProducts } from './stock.ts'
 import { transferStock } from './transfers.ts'
@@ -12,20 +12,20 @@ import { getWarehouse, getWarehouses } from './warehouses.ts'
 const choose = can(CHOOSING_KEYS.warehouses)
 const edit = can('inventory.warehouse.edit')
 
-export const warehouseRows: Route[] = [
-  row(
+export const warehouseRoutes: Route[] = [
+  route(
     'GET',
     'warehouses',
     choose,
     endpoint(({ companyId }) => getWarehouses(companyId)),
   ),
-  row(
+  route(
     'POST',
     'warehouses',
     can('inventory.warehouse.create'),
     endpoint((ctx) => createWarehouse(ctx, ctx.body), { status: 201, message: 'تمت إضافة المستودع بنجاح.' }),
   ),
-  row(
+  route(
     'GET',
     'warehouses/:id/stock',
     can('inventory.warehouse.view', 'inventory.transfer.create'),
@@ -34,7 +34,7 @@ export const warehouseRows: Route[] = [
       return hasAnyKey(ctx, ['inventory.warehouse.view']) ? stock : { items: hideCosts(ctx, stock.items) }
     }),
   ),
-  row(
+  route(
     'GET',
     'warehouses/:id/voucher-products',
     can(
@@ -49,7 +49,7 @@ export const warehouseRows: Route[] = [
       return hideCosts(ctx, getWarehouseVoucherProducts(ctx.companyId, ctx.params.id, asked))
     }),
   ),
-  row(
+  route(
     'PATCH',
     'warehouses/:id/active',
     edit,
@@ -57,7 +57,7 @@ export const warehouseRows: Route[] = [
       message: 'تم تحديث حالة المستودع بنجاح.',
     }),
   ),
-  row(
+  route(
     'GET',
     'warehouses/:id',
     choose,
@@ -65,7 +65,7 @@ export const warehouseRows: Route[] = [
       missing: 'المستودع غير موجود.',
     }),
   ),
-  row(
+  route(
     'PUT',
     'warehouses/:id',
     edit,
@@ -73,18 +73,18 @@ export const warehouseRows: Route[] = [
       message: 'تم تحديث بيانات المستودع بنجاح.',
     }),
   ),
-  row(
+  route(
     'DELETE',
     'warehouses/:id',
     can('inventory.warehouse.delete'),
     endpoint((ctx) => deleteWarehouse(ctx, ctx.params.id), { message: ({ message }) => message }),
   ),
-  row(
+  route(
     'POST',
     'stock-transfers',
     can('inventory.transfer.create'),
     endpoint((ctx) => transferStock(ctx, ctx.body), {
-      numberWords: ['quantity'],
+      fieldsWithOwnMessage: ['quantity'],
       status: 201,
       message: 'تم تنفيذ التحويل المخزني بنجاح.',
     }),

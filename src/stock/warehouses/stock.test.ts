@@ -7,7 +7,7 @@ import { settings } from '../../company/settings.ts'
 import { db } from '../../db/connections.ts'
 import { insertRow } from '../../db/rows.ts'
 import { createStockMove } from '../moves/recording.ts'
-import { assignTo } from '../products/productWarehouses.ts'
+import { assignWarehouse } from '../products/productWarehouses.ts'
 import { getProductWarehouseStock, getWarehouseStock, getWarehouseVoucherProducts } from './stock.ts'
 import { transferStock } from './transfers.ts'
 
@@ -50,7 +50,7 @@ describe('the stock report of a warehouse', () => {
     settings.write(COMPANY, 'allow_negative_stock', 'true', 'inventory')
     move('IN', 5.0001)
     move('OUT', 3, { productId: SALT })
-    assignTo(SHOP, COMPANY, SALT)
+    assignWarehouse(SHOP, COMPANY, SALT)
     assert.deepEqual(linesOf(MAIN), [
       [TEA, 5.0001, 'IN_STOCK', 15, 'IN'],
       [SALT, -3, 'OUT_OF_STOCK', 0, 'OUT'],

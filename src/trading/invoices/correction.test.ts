@@ -40,7 +40,7 @@ const [STORE, SHOP] = ['المخزن', 'المعرض'].map((name) => createWareh
 interface Form {
   quantity: number
   day: number
-  place: string
+  warehouse: string
 }
 
 /** `sale` links a correction to its sale. */
@@ -68,9 +68,9 @@ function carryOut(steps: readonly Step[], { byHand = false } = {}) {
   insertRow('products', { id: productId, company_id: COMPANY, name: productId, cost_price: 10 })
   const before = balances()
   const sold = new Map<number, string>()
-  const formOf = (side: TradeSide, { quantity, day, place }: Form) => ({
+  const formOf = (side: TradeSide, { quantity, day, warehouse }: Form) => ({
     invoice_date: dayOf(day),
-    warehouse_id: place,
+    warehouse_id: warehouse,
     auto_post: true,
     items: [{ product_id: productId, quantity, [side.rate]: side === sales ? 25 : 10, tax_rate: 0 }],
   })
@@ -81,16 +81,16 @@ function carryOut(steps: readonly Step[], { byHand = false } = {}) {
       updateInvoice(ctx, sales, sold.get(step.sale) as string, formOf(sales, step))
     else if (step.what === 'void') voidInvoice(ctx, sales, sold.get(step.sale) as string, '')
     else if (byHand) {
-      const move = { productId, type: 'ADJUSTMENT', quantity: step.quantity, warehouseId: step.place }
+      const move = { productId, type: 'ADJUSTMENT', quantity: step.quantity, warehouseId: step.warehouse }
       createStockMove(ctx, { ...move, date: dayOf(step.day) })
     } else {
       const items = [{ productId, quantity: step.quantity }]
-      const head = { docType: 'COUNT', documentDate: dayOf(step.day), sourceWarehouseId: step.place }
+      const head = { docType: 'COUNT', documentDate: dayOf(step.day), sourceWarehouseId: step.warehouse }
       postDocument(ctx, createDocument(ctx, { ...head, items }).id)
     }
   }
   const days = [...Array.from({ length: 28 }, (_, i) => dayOf(i + 1)), TODAY]
-  const held = [STORE, SHOP].map((place) => days.map((day) => heldOn(COMPANY, productId, place, day)))
+  const held = [STORE, SHOP].map((warehouse) => days.map((day) => heldOn(COMPANY, productId, warehouse, day)))
   return { held, moved: balances().map((balance, i) => round(balance - (before[i] as number))) }
 }
 
@@ -104,12 +104,13 @@ const withoutCorrections = (steps: readonly Step[]): Step[] =>
       return { ...last, what: 'sale', sale: step.sale }
     })
 
-const bought = { what: 'purchase', quantity: 100, day: 1, place: STORE } as const
-const sale = (quantity: number, day: number, place = STORE) =>
-  ({ what: 'sale', sale: 1, quantity, day, place }) as const
-const corrected = (quantity: number, day: number, place = STORE) =>
-  ({ ...sale(quantity, day, place), what: 'correction' }) as const
-const counted = (quantity: number, day: number) => ({ what: 'count', quantity, day, place: STORE }) as const
+const bought = { what: 'purchase', quantity: 100, day: 1, warehouse: STORE } as const
+const sale = (quantity: number, day: number, warehouse = STORE) =>
+  ({ what: 'sale', sale: 1, quantity, day, warehouse }) as const
+const corrected = (quantity: number, day: number, warehouse = STORE) =>
+  ({ ...sale(quantity, day, warehouse), what: 'correction' }) as const
+const counted = (quantity: number, day: number) =>
+  ({ what: 'count', quantity, day, warehouse: STORE }) as const
 const voided = { ...sale(0, 0), what: 'void' } as const
 
 /** The quantity in the warehouse at the end, and the changes of the `ACCOUNTS`. */
@@ -219,7 +220,7 @@ it('goods added to a sale get the cost of its day, and later purchases do not ch
 const anyForm = (): Form => ({
   quantity: 1 + randomBelow(30),
   day: 2 + randomBelow(5),
-  place: pick([STORE, SHOP]),
+  warehouse: pick([STORE, SHOP]),
 })
 
 function anyHistory(): Step[] {

@@ -43,8 +43,12 @@ function writeInvoice(ctx: Ctx, side: TradeSide, data: RequestData): InvoiceAnsw
   const { companyId } = ctx
   const { table } = side.invoices
   const { header, lines } = readInvoice(ctx, side, data)
-  const posts = postsAtOnce(data)
-  if (posts && !header.warehouse_id && goodsAmong(lines.map(({ product_id }) => product_id)).size > 0)
+  const isPostedAtOnce = postsAtOnce(data)
+  if (
+    isPostedAtOnce &&
+    !header.warehouse_id &&
+    goodsAmong(lines.map(({ product_id }) => product_id)).size > 0
+  )
     throw new Refusal(`يرجى اختيار ${INVOICES[side.name].texts.warehouse} قبل ترحيل الفاتورة.`)
   if (numberOrZero(data.paid_amount) > 0 && data.account_id)
     validatePaymentAccount(companyId, data.account_id)
@@ -52,7 +56,9 @@ function writeInvoice(ctx: Ctx, side: TradeSide, data: RequestData): InvoiceAnsw
   const id = newRowId(side.invoices.idPrefix, table)
   insertRow(table, { id, invoice_number: numberFor(companyId, side, data, header.invoice_date), ...header })
   insertInvoiceLines(side, id, lines)
-  const payment = posts ? postAtOnce(ctx, side, findInvoice(companyId, side, id) as Invoice, data) : {}
+  const payment = isPostedAtOnce
+    ? postAtOnce(ctx, side, findInvoice(companyId, side, id) as Invoice, data)
+    : {}
   return { ...(getInvoice(companyId, side, id) as InvoiceAnswer), ...payment }
 }
 

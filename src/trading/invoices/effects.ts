@@ -1,5 +1,5 @@
 import type { Ctx } from '../../http/context.ts'
-import type { UndoneDocument } from '../../ledger/fiscal/cancellationDay.ts'
+import type { DocumentToUndo } from '../../ledger/fiscal/cancellationDay.ts'
 import type { PostingPeriod } from '../../ledger/fiscal/postingGate.ts'
 import { moveWithLots } from '../../stock/lots/shares.ts'
 import { reverseDocumentEntries, writeDocumentEntry } from '../entries.ts'
@@ -72,10 +72,10 @@ export interface Undoing {
 }
 
 /** What `cancellationDay` needs to know about an invoice. */
-export const undoneInvoice = (
+export const invoiceToUndo = (
   { invoices }: TradeSide,
   { id, company_id, invoice_date }: Invoice,
-): UndoneDocument => ({
+): DocumentToUndo => ({
   id,
   date: invoice_date,
   gate: invoices.type,
@@ -88,7 +88,7 @@ export function undoInvoice(ctx: Ctx, side: TradeSide, invoice: Invoice, undoing
   const type = side.name === 'sales' ? 'IN' : 'OUT'
   // Take the position of the original moves within their day, so that counts of that day cover both.
   const placeInDay = isReplaced && day === invoice.invoice_date ? positionsInDay(invoice) : undefined
-  const move = { type, referenceType, referenceId: invoice.id, notes, isJudgedLater: isReplaced } as const
+  const move = { type, referenceType, referenceId: invoice.id, notes, isCheckedLater: isReplaced } as const
   // Purchases don't record lots, so the goods leave from any lot.
   const lotsOf = type === 'IN' ? [invoice.id] : []
   addCorrectionHint(() => {

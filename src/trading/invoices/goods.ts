@@ -6,7 +6,7 @@ import { quantityLeaving } from '../../stock/lastPack.ts'
 import { moveWithLots } from '../../stock/lots/shares.ts'
 import { goodsAmong } from '../../stock/products/goods.ts'
 import { type Product, requireProduct } from '../../stock/products/products.ts'
-import { causeOf, measureValueChange } from '../../stock/settlement.ts'
+import { causeOf, measureValueChange } from '../../stock/transactionChanges.ts'
 import { SIDES } from '../sides.ts'
 import type { Invoice, InvoiceLine } from './invoices.ts'
 

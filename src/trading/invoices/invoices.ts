@@ -65,11 +65,15 @@ export interface InvoiceLine {
 }
 
 /** Finds an invoice by id or number; pages use both. */
-export function findInvoice(companyId: string, side: TradeSide, name: string): Invoice | undefined {
+export function findInvoice(companyId: string, side: TradeSide, idOrNumber: string): Invoice | undefined {
   const { table } = side.invoices
   return (
-    findOwned<Invoice>(table, companyId, name) ??
-    db.get<Invoice>(`SELECT * FROM ${table} WHERE company_id = ? AND invoice_number = ?`, companyId, name)
+    findOwned<Invoice>(table, companyId, idOrNumber) ??
+    db.get<Invoice>(
+      `SELECT * FROM ${table} WHERE company_id = ? AND invoice_number = ?`,
+      companyId,
+      idOrNumber,
+    )
   )
 }
 

@@ -10,7 +10,7 @@ import { validatePaymentAccount } from '../../ledger/chart/paymentAccounts.ts'
 import { cancellationDay } from '../../ledger/fiscal/cancellationDay.ts'
 import type { TradeSide } from '../sides.ts'
 import { paymentsOf } from '../vouchers/allocations.ts'
-import { createPayment, undoneVoucher, type Voucher, voidPayment } from '../vouchers/vouchers.ts'
+import { createPayment, type Voucher, voidPayment, voucherToUndo } from '../vouchers/vouchers.ts'
 import type { Invoice } from './invoices.ts'
 
 /** A payment made together with posting an invoice. */
@@ -44,7 +44,7 @@ export function voidPayments(
   const hasNoParty = !invoice[side.partyId]
   for (const payment of paymentsOf(invoice.id))
     if (payment.status === 'POSTED' && (hasNoParty || (isWanted && payment.paid_at_once))) {
-      const day = cancellationDay(ctx, { ...undoneVoucher(payment), chosenDay: date })
+      const day = cancellationDay(ctx, { ...voucherToUndo(payment), chosenDay: date })
       voidPayment(ctx, payment.id, reason, new InternalApproval(), day)
     }
 }

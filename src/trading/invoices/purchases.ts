@@ -9,7 +9,7 @@ import type { JournalEntry } from '../../ledger/journal/writer.ts'
 import { COST_DECIMALS } from '../../stock/costByMoves.ts'
 import { lastMoveOf } from '../../stock/days.ts'
 import { movedBy } from '../../stock/products/goods.ts'
-import { causeOf, expectDifference, type KnownDifference } from '../../stock/settlement.ts'
+import { causeOf, expectDifference, type KnownDifference } from '../../stock/transactionChanges.ts'
 import type { DocumentLine } from '../entries.ts'
 import { partyAccount, taxAccount } from '../parties.ts'
 import { SIDES } from '../sides.ts'
@@ -162,7 +162,7 @@ function entryLines(companyId: string, invoice: Invoice): DocumentLine[] {
       // Includes freight and customs. Discounts are credited separately below.
       debit: goods,
       memo: `إضافة مخزنية بموجب فاتورة مشتريات رقم ${number}`,
-      always: !beside,
+      isAlwaysWritten: !beside,
     },
     {
       account: () => ensureCogsPostingAccount(companyId),
@@ -183,7 +183,7 @@ function entryLines(companyId: string, invoice: Invoice): DocumentLine[] {
       account: () => partyAccount(companyId, SIDES.purchases, invoice.supplier_id),
       credit: total,
       memo: `استحقاق مورد فاتورة مشتريات رقم ${number}`,
-      always: true,
+      isAlwaysWritten: true,
     },
   ]
 }

@@ -13,7 +13,7 @@ import { movePayments } from '../vouchers/allocations.ts'
 import { assertNothingMissing } from '../warehouses.ts'
 import { type ComputedLine, insertInvoiceLines } from './contents.ts'
 import { numberFor } from './creation.ts'
-import { undoInvoice, undoneInvoice } from './effects.ts'
+import { invoiceToUndo, undoInvoice } from './effects.ts'
 import { goodsOf } from './goods.ts'
 import { findInvoice, type Invoice, type InvoiceLine, linesOf } from './invoices.ts'
 import { positionsInDay } from './portions.ts'
@@ -49,7 +49,7 @@ interface Replacement {
   lines: readonly ComputedLine[]
 }
 
-/** `chosenDay` is explained in `UndoneDocument`. */
+/** `chosenDay` is explained in `DocumentToUndo`. */
 interface ReplacementOptions extends Omit<Replacement, 'before'> {
   chosenDay: unknown
 }
@@ -85,7 +85,7 @@ export function replacePurchase(
     status,
     ...contents
   } = edited
-  const undone = { ...undoneInvoice(side, stored), replacedOn: edited.invoice_date, chosenDay }
+  const undone = { ...invoiceToUndo(side, stored), replacedOn: edited.invoice_date, chosenDay }
   const day = cancellationDay(ctx, undone)
   const fiscalYearId = resolveFiscalYearIdForDate(companyId, day)
   const replaced = goodsOf(linesOf(side, stored.id)).map(({ product_id: productId, warehouse_id }) => {

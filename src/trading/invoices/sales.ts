@@ -64,7 +64,7 @@ function entryLines(companyId: string, invoice: Invoice, cost: number): Document
       account: () => partyAccount(companyId, SIDES.sales, invoice.customer_id),
       debit: total,
       memo: `استحقاق عميل فاتورة رقم ${number}`,
-      always: true,
+      isAlwaysWritten: true,
     },
     {
       account: () => ensureAllowedDiscountAccount(companyId),
@@ -76,7 +76,7 @@ function entryLines(companyId: string, invoice: Invoice, cost: number): Document
       // Before discounts and without tax, whether or not the prices include it.
       credit: safeAdd(total, discount, -tax),
       memo: `إيرادات مبيعات فاتورة رقم ${number}`,
-      always: true,
+      isAlwaysWritten: true,
     },
     {
       account: () => taxAccount(companyId, SIDES.sales),

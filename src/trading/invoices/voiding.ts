@@ -9,7 +9,7 @@ import { Refusal } from '../../http/refusal.ts'
 import { cancellationDay } from '../../ledger/fiscal/cancellationDay.ts'
 import type { TradeSide } from '../sides.ts'
 import { assertNothingMissing } from '../warehouses.ts'
-import { undoInvoice, undoneInvoice } from './effects.ts'
+import { invoiceToUndo, undoInvoice } from './effects.ts'
 import { assertSurelyNotFiled, isWithAuthority } from './einvoicing.ts'
 import { goodsOf } from './goods.ts'
 import { findInvoice, hasReturns, type Invoice, linesOf } from './invoices.ts'
@@ -60,7 +60,7 @@ export function voidInvoice(
         reference: `${invoices.type}_CANCEL`,
         notes: `${texts.goodsVoided(number)} — ${reason}`,
         reason: texts.entryVoided(number),
-        day: cancellationDay(ctx, { ...undoneInvoice(side, invoice), chosenDay: date }),
+        day: cancellationDay(ctx, { ...invoiceToUndo(side, invoice), chosenDay: date }),
       })
     db.run(
       `UPDATE ${invoices.table} SET status = 'VOID', notes = COALESCE(notes, '') || ?, updated_at = datetime('now')

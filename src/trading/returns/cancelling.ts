@@ -4,7 +4,7 @@ import { auditBy } from '../../audit/recorder.ts'
 import { db } from '../../db/connections.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
-import { cancellationDay, type UndoneDocument } from '../../ledger/fiscal/cancellationDay.ts'
+import { cancellationDay, type DocumentToUndo } from '../../ledger/fiscal/cancellationDay.ts'
 import { reverseDocumentEntries } from '../entries.ts'
 import { movePartyBalance } from '../parties.ts'
 import type { TradeSide } from '../sides.ts'
@@ -15,17 +15,17 @@ import { goodsOf, moveGoods } from './goods.ts'
 import { getReturn, type ReturnAnswer, requireReturn } from './reading.ts'
 import { RETURNS } from './rules.ts'
 
-/** `date` is the day that the user has chosen, if any. Both are explained in `UndoneDocument`. */
+/** `date` is the day that the user has chosen, if any. Both are explained in `DocumentToUndo`. */
 interface CancellingOptions {
   date?: unknown
   replacedOn?: string
 }
 
 /** What `cancellationDay` needs to know about a return. */
-export const undoneReturn = (
+export const returnToUndo = (
   { returns }: TradeSide,
   { id, company_id, return_date }: ReturnAnswer,
-): UndoneDocument => ({
+): DocumentToUndo => ({
   id,
   date: return_date,
   gate: returns.type,
@@ -77,7 +77,7 @@ function undoReturn(
   const { word, partyId, returns } = side
   const { goods, texts, unitCosts } = RETURNS[side.name]
   const { return_number: number, payment_voucher_id: voucherId, warehouse_id: warehouseId } = returned
-  const date = cancellationDay(ctx, { ...undoneReturn(side, returned), chosenDay, replacedOn })
+  const date = cancellationDay(ctx, { ...returnToUndo(side, returned), chosenDay, replacedOn })
   if (voucherId && returned.payment_voucher_status === 'POSTED')
     voidPayment(ctx, voucherId, reason, new InternalApproval(), date)
   moveGoods(ctx, returned, {
@@ -87,7 +87,7 @@ function undoReturn(
     notes: `${texts.goodsMovedBack(number)} — ${reason}`,
     date,
     undone: [returned.id],
-    isJudgedLater: Boolean(replacedOn),
+    isCheckedLater: Boolean(replacedOn),
     warehouseId,
   })
   const entryReason = `عكس القيد لإلغاء مردود ال${word} ${number}: ${reason}`

@@ -11,7 +11,7 @@ import { shortage } from '../../stock/leftBehind.ts'
 import { moveWithLots } from '../../stock/lots/shares.ts'
 import { allowsNegativeStock } from '../../stock/negativeStock.ts'
 import { movedBy } from '../../stock/products/goods.ts'
-import { causeOf, measureValueChange } from '../../stock/settlement.ts'
+import { causeOf, measureValueChange } from '../../stock/transactionChanges.ts'
 import type { Warehouse } from '../../stock/warehouses/warehouses.ts'
 import type { ReturnAnswer, ReturnLineAnswer } from './reading.ts'
 
@@ -65,7 +65,7 @@ interface GoodsMove {
   date: string
   /** The documents whose lots the moved goods belong to. */
   undone?: readonly string[]
-  isJudgedLater?: boolean
+  isCheckedLater?: boolean
   /** Used for lines without a warehouse of their own. */
   warehouseId: string | null | undefined
 }

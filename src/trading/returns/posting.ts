@@ -96,7 +96,7 @@ function applyReturn(
     date,
     description: `قيد تسوية مردود ${word} رقم ${number} (فاتورة رقم ${invoiceNumber})`,
     lines: entryLines(companyId, returned, { partyAccount: account, warehouseId, worth }),
-    keepsPosting: true,
+    recordsPosting: true,
   })
   updateRow(returns.table, id, { journal_entry_id: entryId })
   movePartyBalance(companyId, side, returned[partyId], -returned.total_amount)

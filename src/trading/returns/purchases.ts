@@ -51,7 +51,7 @@ function entryLines(
       account: partyAccount,
       debit: total_amount,
       memo: `تخفيض استحقاق مورد بموجب مردود مشتريات رقم ${number}`,
-      always: true,
+      isAlwaysWritten: true,
     },
     {
       account: () =>
@@ -61,14 +61,14 @@ function entryLines(
       // The amount credited by the supplier, not the average cost of the goods. `settlement.ts` books the difference.
       credit: safeAdd(subtotal, -discount_amount, -beside),
       memo: `تخفيض مخزون لمردود مشتريات رقم ${number}`,
-      always: !beside,
-      absorbs: true,
+      isAlwaysWritten: !beside,
+      absorbsRounding: true,
     },
     {
       account: () => ensureCogsPostingAccount(companyId),
       credit: beside,
       memo: `خدمات ومصروفات مستردة بموجب مردود مشتريات رقم ${number}`,
-      absorbs: true,
+      absorbsRounding: true,
     },
     {
       account: () => taxAccount(companyId, SIDES.purchases),

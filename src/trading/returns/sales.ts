@@ -51,7 +51,7 @@ function entryLines(
       account: partyAccount,
       credit: total_amount,
       memo: `تخفيض حساب العميل بموجب مردود مبيعات رقم ${number}`,
-      absorbs: true,
+      absorbsRounding: true,
     },
     {
       account: () => ensureAllowedDiscountAccount(companyId),

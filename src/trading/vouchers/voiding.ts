@@ -6,7 +6,7 @@ import { db } from '../../db/connections.ts'
 import { findOwned, requireOwned } from '../../db/owned.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
-import { cancellationDay, type UndoneDocument } from '../../ledger/fiscal/cancellationDay.ts'
+import { cancellationDay, type DocumentToUndo } from '../../ledger/fiscal/cancellationDay.ts'
 import { moveAccountBalance } from '../../ledger/journal/writer.ts'
 import { reverseDocumentEntries } from '../entries.ts'
 import { findInvoice } from '../invoices/invoices.ts'
@@ -21,7 +21,7 @@ import {
 } from './settlement.ts'
 
 /** What `cancellationDay` needs to know about a voucher. */
-export const undoneVoucher = ({ id, date }: Pick<StoredVoucher, 'id' | 'date'>): UndoneDocument => ({
+export const voucherToUndo = ({ id, date }: Pick<StoredVoucher, 'id' | 'date'>): DocumentToUndo => ({
   id,
   date,
   isMoney: true,
@@ -49,7 +49,7 @@ export function voidPayment(
   }
   requireApproval(ctx, act, internal)
   if (voucher.status !== 'POSTED') throw new Refusal('السند ملغى بالفعل.')
-  const day = (internal && date) || cancellationDay(ctx, { ...undoneVoucher(voucher), chosenDay: date })
+  const day = (internal && date) || cancellationDay(ctx, { ...voucherToUndo(voucher), chosenDay: date })
 
   const reason = textOf(given) || 'إلغاء سند مالي معتمد'
   db.transaction(() => {

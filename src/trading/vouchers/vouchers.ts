@@ -4,4 +4,4 @@
  */
 export { createPayment } from './creation.ts'
 export { getPayment, getPayments, paymentList, type Voucher } from './reading.ts'
-export { undoneVoucher, voidPayment } from './voiding.ts'
+export { voidPayment, voucherToUndo } from './voiding.ts'

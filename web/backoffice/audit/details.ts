@@ -17,7 +17,7 @@ export async function openAuditDetailsModal(id: string): Promise<void> {
     {
       heading: {
         title: 'تفاصيل العملية الإدارية والرقابة',
-        sign: 'view',
+        icon: 'view',
         note: 'استعراض السجل الشامل، القيم المعدلة، والبيانات الوصفية للعملية',
       },
       size: 'modal-lg',
@@ -41,7 +41,7 @@ async function loadDetails(id: string): Promise<Answer<AuditLogDetails>> {
 function details(log: AuditLogDetails): Html {
   const zone = log.actor_timezone
   const note = [`معرف العملية: ${log.id}`, formatDate(log.created_at), zone && `نطاق المنفذ: ${zone}`]
-  return html`${modalHeader({ title: log.action_label, sign: 'history', note: note.filter(Boolean).join(' \u200f• ') })}
+  return html`${modalHeader({ title: log.action_label, icon: 'history', note: note.filter(Boolean).join(' \u200f• ') })}
     <div class="modal-body">
       <section class="audit-summary">
         <p>${badge(log.action_label, 'info')} ${badge(log.module_label)}

@@ -15,7 +15,7 @@ const isConfirmed = ({ confirmation }: Confirmation): boolean => confirmation.tr
 export async function openResetAuditLogsModal(): Promise<void> {
   const reset = await openForm<Confirmation, AuditReset>({
     title: 'إعادة ضبط سجل التدقيق المركزي وبدء السجل من الصفر',
-    sign: 'warning',
+    icon: 'warning',
     size: 'modal-md',
     body: html`${warning()}
       <div class="field">

@@ -45,7 +45,7 @@ export async function openCreateCompanyModal(): Promise<void> {
   let name = ''
   const created = await openForm<NewCompany, unknown>({
     title: 'إضافة شركة ومؤسسة جديدة',
-    sign: 'company',
+    icon: 'company',
     body,
     submit: { label: 'إنشاء الشركة', busy: 'جاري الإنشاء...' },
     onSubmit(fields) {

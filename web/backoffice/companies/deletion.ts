@@ -31,7 +31,7 @@ const refusals = (companyId: string, signInAgain: string): Wording['texts'] => {
 export async function openDeleteCompanyModal(companyId: string, companyName: string): Promise<void> {
   const preview = await loadInDialog(
     {
-      heading: { title: `حذف الشركة وجميع بياناتها — ${companyName}`, sign: 'delete' },
+      heading: { title: `حذف الشركة وجميع بياناتها — ${companyName}`, icon: 'delete' },
       size: 'modal-lg',
       wait: 'جاري تحليل سجلات الشركة والأجهزة المرتبطة بها...',
       failed: 'خطأ في تجهيز فحص حذف الشركة',
@@ -77,7 +77,7 @@ async function confirmDeletion(companyId: string, preview: Preview): Promise<voi
 
   const deleted = await openForm<Confirmation, Deletion>({
     title: 'تأكيد الحذف الشامل والنهائي للشركة',
-    sign: 'warning',
+    icon: 'warning',
     size: 'modal-lg',
     body: deletionForm(preview),
     submit: {

@@ -25,7 +25,7 @@ export async function showDeletionResultsModal(companyName: string, deletion: De
   const success = html`<strong>تم تنفيذ الحذف بنجاح تام:</strong>
     تم إزالة سجلات الشركة المركزية، وتسجيل شواهد الحذف لقطع اتصال الأجهزة فوراً.`
   await openModal(
-    html`${modalHeader({ title: `تقرير نتائج تنفيذ الحذف الشامل — ${companyName}`, sign: 'check' })}
+    html`${modalHeader({ title: `تقرير نتائج تنفيذ الحذف الشامل — ${companyName}`, icon: 'check' })}
       <div class="modal-body">
         ${notice('success', 'check', success)}
         <div class="table-wrap"><table class="table">

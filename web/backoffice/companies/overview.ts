@@ -56,8 +56,8 @@ const shortcuts = (): Html => html`<section class="card">
   <div class="card-body sa-shortcuts">
     <p class="text-soft">وصول مباشر إلى دورة حياة الشركات وحسابات المستخدمين وصلاحياتهم.</p>
     ${SHORTCUTS.map(
-      ({ href, icon: sign, title, text }) =>
-        html`<a class="sa-shortcut" href="${href}">${icon(sign)}<span><strong>${title}</strong>${text}</span>${icon('next')}</a>`,
+      ({ href, icon: iconName, title, text }) =>
+        html`<a class="sa-shortcut" href="${href}">${icon(iconName)}<span><strong>${title}</strong>${text}</span>${icon('next')}</a>`,
     )}
   </div>
 </section>`

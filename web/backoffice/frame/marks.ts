@@ -47,6 +47,6 @@ interface Figure {
 }
 
 export const figureCards = (figures: readonly Figure[]): Html =>
-  html`<div class="figures">${figures.map(({ label, value, icon: sign, note }) =>
-    figureCard(html`<span class="signed">${icon(sign)}${label}</span>`, value, note),
+  html`<div class="figures">${figures.map(({ label, value, icon: iconName, note }) =>
+    figureCard(html`<span class="signed">${icon(iconName)}${label}</span>`, value, note),
   )}</div>`

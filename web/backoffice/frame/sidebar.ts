@@ -9,8 +9,8 @@ import { SCREENS, type Screen } from './screens.ts'
 /** Drawn only once, because screens write into the links, for example the number of new inquiries. */
 export function drawSidebar(): void {
   const links = SCREENS.map(
-    ({ route, icon: sign }) =>
-      html`<a class="nav-link" href="#/${route}">${icon(sign)}${SA_I18N.modules[route]}${
+    ({ route, icon: iconName }) =>
+      html`<a class="nav-link" href="#/${route}">${icon(iconName)}${SA_I18N.modules[route]}${
         route === 'inquiries' &&
         html`<span class="badge badge-danger" id="sa-inquiries-badge" hidden>0</span>`
       }</a>`,

@@ -34,7 +34,7 @@ const TITLE = 'تفاصيل استفسار العميل'
 export async function openInquiryDetailsModal(id: string): Promise<void> {
   const inquiry = await loadInDialog(
     {
-      heading: { title: TITLE, sign: 'mail' },
+      heading: { title: TITLE, icon: 'mail' },
       size: 'modal-xl',
       wait: 'جاري تحميل تفاصيل الاستفسار...',
       failed: 'تعذر تحميل بيانات الاستفسار.',
@@ -48,7 +48,7 @@ async function openHandling(inquiry: CustomerInquiry): Promise<void> {
   const { id, created_at } = inquiry
   const saved = await openForm<Handling, CustomerInquiry>({
     title: TITLE,
-    sign: 'mail',
+    icon: 'mail',
     note: `تاريخ ووقت الاستلام: ${formatDate(created_at)} • \u200e#${id}`,
     size: 'modal-xl',
     body: html`${sender(inquiry)}${messageSection(inquiry)}${handling(inquiry)}`,
@@ -153,7 +153,7 @@ async function deleteOpened(id: string, { currentTarget }: ActEvent<'click'>): P
 export async function confirmDeleteInquiry(id: string): Promise<void> {
   const deleted = await confirmDialog<object, unknown>({
     title: 'حذف الاستفسار',
-    sign: 'delete',
+    icon: 'delete',
     text: QUESTION,
     submit: { label: 'حذف الاستفسار', busy: BUSY, danger: true },
     onSubmit: () => sendDeletion(id),

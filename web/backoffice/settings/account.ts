@@ -35,7 +35,7 @@ async function showEditProfileModal(): Promise<void> {
   const { name, username, email, phone }: Partial<Account> = _saSettingsState.data?.account ?? {}
   const saved = await openForm<Profile, Profile>({
     title: 'تعديل بيانات حساب المسؤول العام',
-    sign: 'edit',
+    icon: 'edit',
     note: 'تحديث الاسم واسم الدخول والبريد ورقم الهاتف',
     size: 'modal-md',
     body: html`<div class="form-grid">

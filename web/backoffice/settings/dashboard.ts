@@ -44,13 +44,13 @@ const preferences = settingsForm({
     {
       name: 'notify_inquiries',
       id: 'sa-notif-inquiries',
-      sign: 'mail',
+      icon: 'mail',
       label: 'تفعيل تنبيهات استفسارات وطلبات العملاء وأكواد الخصم الجديدة',
     },
     {
       name: 'notify_failed_logins',
       id: 'sa-notif-failed-logins',
-      sign: 'warning',
+      icon: 'warning',
       label: 'تفعيل تنبيهات محاولات تسجيل الدخول الخاطئة والمشبوهة',
     },
   ],

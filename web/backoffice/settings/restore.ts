@@ -43,7 +43,7 @@ export async function openRestoreBackupModal(): Promise<void> {
   if (!system) return
   const backups = await loadInDialog<KeptBackup[]>(
     {
-      heading: { title: TITLE, sign: 'import' },
+      heading: { title: TITLE, icon: 'import' },
       size: 'modal-md',
       wait: 'جاري قراءة مجلد النسخ...',
       failed: TITLE,
@@ -53,7 +53,7 @@ export async function openRestoreBackupModal(): Promise<void> {
   if (!backups) return
   const restored = await openForm<Fields, unknown>({
     title: TITLE,
-    sign: 'import',
+    icon: 'import',
     note: 'إعادة المنصة المركزية إلى حالة سابقة موثوقة مع حماية سلامة البيانات',
     size: 'modal-md',
     body: html`${warning(system.db_path)}${sources(backups)}

@@ -21,18 +21,18 @@ import { _saSettingsState } from './state.ts'
 import { renderSystemTab } from './system.ts'
 
 interface Tab {
-  sign: IconName
+  icon: IconName
   label: string
   draw(data: SuperAdminSettingsPayload): Html
 }
 
-const ACCOUNT: Tab = { sign: 'user', label: 'إعدادات الحساب', draw: renderAccountTab }
+const ACCOUNT: Tab = { icon: 'user', label: 'إعدادات الحساب', draw: renderAccountTab }
 
 const TABS: Readonly<Record<string, Tab>> = {
   account: ACCOUNT,
-  security: { sign: 'shield', label: 'إعدادات الأمان والجلسات', draw: renderSecurityTab },
-  dashboard: { sign: 'dashboard', label: 'إعدادات لوحة التحكم', draw: renderDashboardTab },
-  system: { sign: 'database', label: 'إعدادات النظام والنسخ الاحتياطي', draw: renderSystemTab },
+  security: { icon: 'shield', label: 'إعدادات الأمان والجلسات', draw: renderSecurityTab },
+  dashboard: { icon: 'dashboard', label: 'إعدادات لوحة التحكم', draw: renderDashboardTab },
+  system: { icon: 'database', label: 'إعدادات النظام والنسخ الاحتياطي', draw: renderSystemTab },
 }
 
 export async function renderSettings(view: HTMLElement): Promise<void> {
@@ -68,9 +68,9 @@ function drawSettingsUI(view: Element, data: SuperAdminSettingsPayload): void {
         ${badge('وصول مؤمّن — مستوى المسؤول الرئيسي', 'success')}
       </header>
       <div class="tabs" role="tablist">${Object.entries(TABS).map(
-        ([name, { sign, label }]) =>
+        ([name, { icon: iconName, label }]) =>
           html`<button type="button" class="tab" role="tab" aria-selected="${String(name === activeTab)}"
-            ${act('click', switchSettingsTab, name)}><span class="signed">${icon(sign)}${label}</span></button>`,
+            ${act('click', switchSettingsTab, name)}><span class="signed">${icon(iconName)}${label}</span></button>`,
       )}</div>
       <div class="settings-tab" role="tabpanel">${(TABS[activeTab] ?? ACCOUNT).draw(data)}</div>
     </div>`,

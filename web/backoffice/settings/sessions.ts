@@ -49,7 +49,7 @@ const row = ({
 async function revokeSessionPrompt(id: string): Promise<void> {
   const ended = await confirmDialog<object, unknown>({
     title: 'تأكيد إنهاء الجلسة',
-    sign: 'sign-out',
+    icon: 'sign-out',
     text: 'هل أنت متأكد من رغبتك في إنهاء هذه الجلسة؟ سيتم إبطال رمز الدخول فوراً ومنع الجهاز المرتبط بها من الوصول للنظام.',
     cancelLabel: 'إلغاء',
     submit: { label: 'تأكيد إنهاء الجلسة', busy: 'جارٍ إنهاء الجلسة...', danger: true },
@@ -65,7 +65,7 @@ async function revokeSessionPrompt(id: string): Promise<void> {
 async function revokeOtherSessionsPrompt(): Promise<void> {
   const ended = await confirmDialog<object, unknown>({
     title: 'إنهاء كافة الجلسات النشطة الأخرى',
-    sign: 'sign-out',
+    icon: 'sign-out',
     text: 'هل أنت متأكد من رغبتك في إبطال وإنهاء كافة الجلسات النشطة الأخرى؟ سيتم إخراج جميع المتصفحات والأجهزة الأخرى مع الإبقاء على جلستك الحالية فقط.',
     cancelLabel: 'إلغاء',
     submit: { label: 'تأكيد إنهاء كافة الجلسات الأخرى', busy: 'جارٍ إنهاء الجلسات...', danger: true },

@@ -21,7 +21,7 @@ interface TickBox {
   name: string
   id: string
   label: string
-  sign?: IconName
+  icon?: IconName
 }
 
 interface ChoiceList {
@@ -82,9 +82,9 @@ function choiceList(list: ChoiceList, stored: Stored): Html {
   )
 }
 
-const tickBox = ({ name, id, label, sign }: TickBox, stored: Stored): Html =>
+const tickBox = ({ name, id, label, icon: iconName }: TickBox, stored: Stored): Html =>
   html`<label class="check"><input type="checkbox" id="${id}" name="${name}" ${stored[name] === true && html`checked`}>
-    <span class="signed">${sign && icon(sign)}${label}</span></label>`
+    <span class="signed">${iconName && icon(iconName)}${label}</span></label>`
 
 async function saveSettings({ path, member, success, failure, onSaved }: SettingsForm, form: HTMLElement) {
   const button = form.querySelector('[type=submit]') as HTMLButtonElement

@@ -19,11 +19,18 @@ export type RowAction = Call & {
 }
 
 /** Draws nothing if the member is missing or the user may not call it. */
-export function actionButton({ text, call, args = [], icon: sign, tooltip = text, tone }: RowAction): Html {
+export function actionButton({
+  text,
+  call,
+  args = [],
+  icon: iconName,
+  tooltip = text,
+  tone,
+}: RowAction): Html {
   if (!hasMember(call)) return html``
   const look = { primary: '', danger: 'btn-quiet text-danger', none: 'btn-quiet' }[tone ?? 'none']
   return html`<button type="button" class="btn btn-sm ${look}" title="${tooltip}"
-    ${sign && html`aria-label="${text}"`} ${callOnClick(call, ...args)}>${sign ? icon(sign) : text}</button>`
+    ${iconName && html`aria-label="${text}"`} ${callOnClick(call, ...args)}>${iconName ? icon(iconName) : text}</button>`
 }
 
 /** A button above a list that calls a member of `erpModules`, usually to add a record. */

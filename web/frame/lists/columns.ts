@@ -11,27 +11,27 @@ import {
 } from '../../engines/index.ts'
 import type { Insert } from '../../kit/index.ts'
 import { numberText, roundDec } from '../figures.ts'
-import { type Place, type Words, wordBadge, wordFor } from './wording.ts'
+import { type Medium, type Words, wordBadge, wordFor } from './wording.ts'
 
 export type Column<Row extends object, Entry = Row> = ColumnLook<Row, Entry> & Shown<Row, Entry>
 
 /** A column shows a field of the row, or a computed `value`, or only on screen a `cell`. */
 type Shown<Row extends object, Entry> =
-  | { key: keyof Row & string; value?(row: Row, place: Place): unknown }
-  | { key: string; value(row: Row, place: Place): unknown }
+  | { key: keyof Row & string; value?(row: Row, medium: Medium): unknown }
+  | { key: string; value(row: Row, medium: Medium): unknown }
   | { key: string; value?: undefined; label: { table: string }; cell(entry: Entry): Insert }
 
 interface ColumnLook<Row extends object, Entry> {
-  /** The heading. With headings for single places, the column appears only in those. */
-  label: string | Partial<Record<Place, string>>
+  /** The heading. With headings for single media, the column appears only in those. */
+  label: string | Partial<Record<Medium, string>>
   /** The default is `text`. */
   type?: keyof typeof TYPES
   /** The labels of codes. On screen they are badges. */
   words?: Words
   /** The text for an empty value. */
   empty?: string
-  /** Whether the column has a total, or the only place where it has one. */
-  total?: boolean | Place
+  /** Whether the column has a total, or the only medium where it has one. */
+  total?: boolean | Medium
   /** Whether the total is the same in every fiscal year, such as a number of employees. */
   isSameInAllYears?: true
   /**
@@ -88,9 +88,9 @@ const TYPES = {
 
 export const typeOf = ({ type = 'text' }: Pick<Column<object>, 'type'>): Type => TYPES[type]
 
-/** The heading of a column in a place, or undefined if it is not shown there. */
-export function headingIn(place: Place, { label }: Pick<Column<object>, 'label'>): string | undefined {
-  return typeof label === 'string' ? label : label[place]
+/** The heading of a column in a medium, or undefined if it is not shown there. */
+export function headingIn(medium: Medium, { label }: Pick<Column<object>, 'label'>): string | undefined {
+  return typeof label === 'string' ? label : label[medium]
 }
 
 export function cellOf<Row extends object>(column: Column<Row>, row: Row): Insert {
@@ -107,21 +107,21 @@ export function classesOf<Row extends object>(column: Column<Row>, row?: Row): s
 
 /** The columns of the printed report or the workbook. */
 export function descriptorsFor<Row extends object>(
-  place: 'print' | 'workbook',
+  medium: 'print' | 'workbook',
   columns: readonly Column<Row>[],
 ): ColumnDescriptor<Row>[] {
   return columns
-    .filter((column) => headingIn(place, column))
+    .filter((column) => headingIn(medium, column))
     .map((column) => {
       const { number, write } = typeOf(column)
       return {
         key: column.key,
-        label: headingIn(place, column) ?? '',
+        label: headingIn(medium, column) ?? '',
         ...number,
-        total: column.total === true || column.total === place,
+        total: column.total === true || column.total === medium,
         isSameInAllYears: column.isSameInAllYears,
-        getValue: (row) => textIn(column, row, place),
-        getRawValue: number && ((row) => summedValueIn(column, row, place)),
+        getValue: (row) => textIn(column, row, medium),
+        getRawValue: number && ((row) => summedValueIn(column, row, medium)),
         formatTotal: write,
       }
     })
@@ -132,22 +132,22 @@ export function sortTypesOf(columns: readonly Column<never>[]): ListSettings['so
   return Object.fromEntries(types.filter((type): type is [string, FieldType] => type[1] !== undefined))
 }
 
-export function textIn<Row extends object>(column: Column<Row>, row: Row, place: Place): string {
-  const { words, empty = place === 'workbook' ? '' : '-' } = column
-  const value = valueIn(column, row, place)
-  if (words) return wordFor(words, value, place)
+export function textIn<Row extends object>(column: Column<Row>, row: Row, medium: Medium): string {
+  const { words, empty = medium === 'workbook' ? '' : '-' } = column
+  const value = valueIn(column, row, medium)
+  if (words) return wordFor(words, value, medium)
   const { write } = typeOf(column)
   return write ? write(value) : String(value ?? '') || empty
 }
 
 /** Amounts are rounded before they are summed, so that the total matches the displayed amounts. */
-function summedValueIn<Row extends object>(column: Column<Row>, row: Row, place: Place): unknown {
-  const value = valueIn(column, row, place)
+function summedValueIn<Row extends object>(column: Column<Row>, row: Row, medium: Medium): unknown {
+  const value = valueIn(column, row, medium)
   return column.total && column.type === 'money' ? roundDec(value) : value
 }
 
-export function valueIn<Row extends object>(column: Column<Row>, row: Row, place: Place): unknown {
+export function valueIn<Row extends object>(column: Column<Row>, row: Row, medium: Medium): unknown {
   const { key, value, counts } = column
-  if (place !== 'table' && counts?.(row) === false) return 0
-  return value ? value(row, place) : fieldOf(row, key)
+  if (medium !== 'table' && counts?.(row) === false) return 0
+  return value ? value(row, medium) : fieldOf(row, key)
 }

@@ -4,20 +4,21 @@
 import { restoreScrollPosition, type ScrollPosition, scrollPositionOf } from '../refresh.ts'
 
 interface LeftPosition {
-  place: ScrollPosition
+  position: ScrollPosition
   /** The search, order and year at that time. */
   selection: string | undefined
 }
 
 const leftPositions = new Map<string, LeftPosition>()
 
-export const wasLeftScrolled = (list: string): boolean => (leftPositions.get(list)?.place.scrollTop ?? 0) > 0
+export const wasLeftScrolled = (list: string): boolean =>
+  (leftPositions.get(list)?.position.scrollTop ?? 0) > 0
 
 /** Restores the scroll position of a table that has just been drawn, and records it from then on. */
 export function keepScrollPosition(list: string, table: HTMLElement): void {
-  const { place, selection } = leftPositions.get(list) ?? {}
-  if (place && selection === table.dataset.selection) {
-    const goBack = () => restoreScrollPosition(table, place)
+  const { position, selection } = leftPositions.get(list) ?? {}
+  if (position && selection === table.dataset.selection) {
+    const goBack = () => restoreScrollPosition(table, position)
     // A long table gets its full height in a separate task, and the rows at that position in the next frame.
     setTimeout(() => {
       goBack()
@@ -26,6 +27,6 @@ export function keepScrollPosition(list: string, table: HTMLElement): void {
   }
   table.addEventListener('scrollend', () => {
     if (table.isConnected)
-      leftPositions.set(list, { place: scrollPositionOf(table), selection: table.dataset.selection })
+      leftPositions.set(list, { position: scrollPositionOf(table), selection: table.dataset.selection })
   })
 }

@@ -1,12 +1,12 @@
 import { type Html, html } from '../../kit/index.ts'
 
 /** Where a list is read: on screen, in print or in a workbook. */
-export type Place = 'table' | 'print' | 'workbook'
+export type Medium = 'table' | 'print' | 'workbook'
 
 export type Tone = 'success' | 'warning' | 'danger' | 'info' | 'quiet'
 
-/** The label of a code, in all or in single places, and the colour of its badge. */
-export interface Word extends Partial<Record<Place, string>> {
+/** The label of a code, in all or in single media, and the colour of its badge. */
+export interface Word extends Partial<Record<Medium, string>> {
   text?: string
   tone?: Tone
 }
@@ -15,10 +15,10 @@ export interface Word extends Partial<Record<Place, string>> {
 export type Words = Readonly<Record<string, Word>>
 
 /** The label of a code. Without one, the code itself. */
-export function wordFor(words: Words, code: unknown, place: Place): string {
+export function wordFor(words: Words, code: unknown, medium: Medium): string {
   const own = words[String(code)]
   const { other } = words
-  return own?.[place] ?? own?.text ?? other?.[place] ?? other?.text ?? String(code ?? '')
+  return own?.[medium] ?? own?.text ?? other?.[medium] ?? other?.text ?? String(code ?? '')
 }
 
 /** The label of a code as a coloured badge. */

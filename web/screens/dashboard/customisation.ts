@@ -23,13 +23,13 @@ import {
   submitDialog,
 } from '../../kit/index.ts'
 import { addMembers } from '../../shell/modules.ts'
-import { iconForEmoji } from './signs.ts'
+import { iconForEmoji } from './emojiIcons.ts'
 
 const PATH = 'tenant/dashboard/preferences'
 
 const HEADING: Heading = {
   title: 'تخصيص مؤشرات لوحة التحكم',
-  sign: 'settings',
+  icon: 'settings',
   note: 'تحكم في المؤشرات المعروضة وترتيبها وفقاً لصلاحيات حسابك المعتمدة.',
 }
 
@@ -87,12 +87,12 @@ async function arrange(widgets: readonly ArrangedWidget[]): Promise<void> {
 const visibleField = (widgetId: string): string => `pref-vis-${widgetId}`
 const orderField = (widgetId: string): string => `pref-order-${widgetId}`
 
-function choice({ id, icon: sign, titleAr, category, isVisible, sortOrder }: ArrangedWidget): Html {
+function choice({ id, icon: emoji, titleAr, category, isVisible, sortOrder }: ArrangedWidget): Html {
   const visible = visibleField(id)
   const order = orderField(id)
   return html`<div class="widget-choice">
     <label for="${visible}"><input type="checkbox" id="${visible}" name="${visible}" data-widget-id="${id}"
-      ${isVisible && html`checked`}>${iconForEmoji(sign, 'reports')}<strong>${titleAr}</strong></label>
+      ${isVisible && html`checked`}>${iconForEmoji(emoji, 'reports')}<strong>${titleAr}</strong></label>
     <span class="badge">${CATEGORIES[category]}</span>
     <label class="inline-field" for="${order}">الترتيب:
       ${lineInput({ name: order, label: `الترتيب: ${titleAr}`, type: 'amount', value: sortOrder, more: html`id="${order}"` })}</label>

@@ -12,7 +12,7 @@ import { rangeOf } from '../fiscal/display.ts'
 import { missingYearNotice } from '../fiscal/missingYear.ts'
 import { otherYearNotice } from '../fiscal/otherYear.ts'
 import { openCustomizeDashboardModal } from './customisation.ts'
-import { iconForEmoji } from './signs.ts'
+import { iconForEmoji } from './emojiIcons.ts'
 
 /** Invoices are invalid without tax number and address. Shown only to users who can enter them. */
 export function profileReminder(): Html | false {
@@ -37,8 +37,8 @@ export const otherYearWarning = (year: ShownYear | null): Html | false =>
 export const alertStrip = (alerts: readonly DashboardAlert[]): Html | false =>
   alerts.length > 0 && html`<div class="attentions">${alerts.map(alertCard)}</div>`
 
-function alertCard({ type, icon: sign, titleAr, link }: DashboardAlert): Html {
-  return html`<section class="card attention" data-type="${type}">${iconForEmoji(sign, 'bell')}
+function alertCard({ type, icon: emoji, titleAr, link }: DashboardAlert): Html {
+  return html`<section class="card attention" data-type="${type}">${iconForEmoji(emoji, 'bell')}
     <strong>${bidi(titleAr)}</strong>
     ${link && screenLink(link, 'معاينة السجلات ←')}</section>`
 }
@@ -90,11 +90,11 @@ const yearProblems = ({
 ]
 
 function widgetCard(widget: DashboardWidget): Html {
-  const { titleAr, icon: sign, category, data } = widget
+  const { titleAr, icon: emoji, category, data } = widget
   if ('error' in data) return brokenWidget(titleAr)
   return html`<article class="widget" data-category="${category}">
     <h3>${titleAr}</h3>
-    <p class="widget-value">${widgetValue(widget)}</p><span class="widget-sign">${iconForEmoji(sign, 'reports')}</span>
+    <p class="widget-value">${widgetValue(widget)}</p><span class="widget-sign">${iconForEmoji(emoji, 'reports')}</span>
     <p class="widget-note ${data.isPositive && 'text-success'}">${bidi(data.subtitleAr)}</p>
   </article>`
 }

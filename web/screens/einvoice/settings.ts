@@ -46,7 +46,7 @@ async function openEtaSettingsModal(): Promise<void> {
   if (!answer.ok) return showToast(answer.message || 'تعذر تحميل إعدادات منظومة الضرائب.', 'error')
   await openForm<Entered, EtaSettings>({
     title: 'إعدادات منظومة الفاتورة الإلكترونية (مصلحة الضرائب المصرية)',
-    sign: 'settings',
+    icon: 'settings',
     size: 'modal-lg',
     body: html`${notice('info', 'lock', html`${NOTE}`)}${DIALOG.fields(answer.data)}${tester('eta')}`,
     submit: SAVE,

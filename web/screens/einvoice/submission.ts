@@ -58,7 +58,7 @@ async function openEtaSubmitModal(invoiceId: string): Promise<void> {
   let dialog: HTMLFormElement | undefined
   const sent = await openForm<Order, unknown>({
     title: 'إرسال الفاتورة لمنظومة الضرائب المصرية (ETA e-Invoicing)',
-    sign: 'export',
+    icon: 'export',
     size: 'modal-lg',
     body: html`${headNote(prepared.data)}${summary(prepared.data.document)}
       ${latest && latestPanel(latest, invoiceId)}${orderFields()}
@@ -82,13 +82,13 @@ async function openEtaSubmitModal(invoiceId: string): Promise<void> {
 }
 
 function headNote({ document, settings }: Prepared): Html {
-  const place = settings.environment === 'prod' ? 'Production Live' : 'Pre-Production Sandbox'
+  const environment = settings.environment === 'prod' ? 'Production Live' : 'Pre-Production Sandbox'
   return notice(
     'info',
     'info',
     html`سيتم إرسال الفاتورة رقم: <b><bdi>${document.internalID}</bdi></b>
       بالهيكل الرسمي <bdi>(Document Type 'I' v${document.documentTypeVersion || '1.0'})</bdi>
-      إلى خادم مصلحة الضرائب المصرية (<bdi>${place}</bdi>).`,
+      إلى خادم مصلحة الضرائب المصرية (<bdi>${environment}</bdi>).`,
   )
 }
 
@@ -235,7 +235,7 @@ async function unschedule(submissionId: string, invoiceId: string): Promise<void
 async function cancelDocument(submissionId: string, invoiceId: string): Promise<void> {
   const cancelled = await openForm<{ reason: string }, unknown>({
     title: 'إلغاء بالضرائب',
-    sign: 'warning',
+    icon: 'warning',
     size: 'modal-sm',
     body: textareaField({
       id: 'reason',

@@ -50,7 +50,7 @@ function dialog(
 ): Html {
   return html`${modalHeader({
     title: 'تفاصيل السنة والفترات المحاسبية (Fiscal Year & Periods Details)',
-    sign: 'calendar',
+    icon: 'calendar',
     note: 'استعراض الفترات المحاسبية، متابعة الفترة الحالية، وحالة الإغلاق والترحيل',
   })}
     <div class="modal-body">

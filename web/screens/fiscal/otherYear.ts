@@ -22,7 +22,7 @@ const canActivate = (): boolean => hasMember('setActiveFiscalYear')
 /** Users without the right get no offer. The refusal already says who can activate the year. */
 offerOnRefusal('OTHER_FISCAL_YEAR', ({ remedy }): RefusalAction | string => {
   const year = remedy as YearToActivate
-  return canActivate() ? { label: labelOf(year), sign: 'calendar', add: () => activate(year) } : ''
+  return canActivate() ? { label: labelOf(year), icon: 'calendar', add: () => activate(year) } : ''
 })
 
 /** The same offer for the start screen. */

@@ -19,7 +19,7 @@ export async function openEditAccountingPeriodModal(periodId: string): Promise<v
   if (!period) return showToast('الفترة المحاسبية غير موجودة.', 'error')
   const saved = await openForm<PeriodFields, AccountingPeriod>({
     title: `تعديل الفترة المحاسبية (#${period.period_number})`,
-    sign: 'edit',
+    icon: 'edit',
     note: 'يجب أن تقع تواريخ الفترة ضمن نطاق السنة المالية وألا تتداخل مع فترات أخرى في نفس السنة.',
     body: html`<div class="form-grid">
       ${inputField({ id: 'name', label: 'اسم الفترة المحاسبية', required: true, wide: true, value: period.name })}

@@ -33,7 +33,7 @@ import { refreshSelection } from './selection/screen.ts'
 const CLOSING = {
   title: 'التحقق المسبق وإغلاق الفترة المحاسبية',
   note: 'مراجعة قيود الفترة والتأكد من استيفاء الشروط المحاسبية',
-  sign: 'lock',
+  icon: 'lock',
 } as const
 
 const CHECKING = statusCard({

@@ -105,7 +105,7 @@ export async function addFiscalYear(missing?: DateRange): Promise<YearWithPeriod
     : suggestYear(await knownYears(), getLocalTodayDate())
   const added = await openForm<NewYear, YearWithPeriods>({
     title: 'إضافة سنة مالية جديدة (New Fiscal Year)',
-    sign: 'plus',
+    icon: 'plus',
     note,
     body: html`<div class="form-grid">${yearFields(year)}</div>
       <p class="fiscal-preview" role="status">جاري معاينة الفترات الناتجة...</p>
@@ -193,7 +193,7 @@ export async function openEditFiscalYearModal(yearId: string): Promise<void> {
   if (year.is_closed) return showToast('لا يمكن تعديل سنة مالية مغلقة.', 'warning')
   const saved = await openForm<YearFields & { regenerate_periods: boolean }, YearWithPeriods>({
     title: 'تعديل بيانات السنة المالية',
-    sign: 'edit',
+    icon: 'edit',
     body: html`<div class="form-grid">${yearFields(year)}</div>
       ${checkBox({
         name: 'regenerate_periods',
@@ -218,7 +218,7 @@ export async function openRegeneratePeriodsModal(yearId: string): Promise<void> 
   if (!year) return
   const divided = await openForm<{ period_frequency: string }, GenerationResult>({
     title: 'إعادة تقسيم الفترات المحاسبية',
-    sign: 'calendar',
+    icon: 'calendar',
     size: 'modal-sm',
     body: html`<p>السنة المالية: <strong>${year.name}</strong> (${rangeOf(year)})</p>
       ${frequencyField(year.period_frequency, 'اختر نظام التقسيم الجديد')}

@@ -159,7 +159,7 @@ function bodyOf(fields: Entered) {
 async function openAddShiftModal(): Promise<void> {
   const saved = await openForm<Entered, WorkShift>({
     title: 'إضافة وردية / جدول دوام جديد',
-    sign: 'plus',
+    icon: 'plus',
     body: fieldsOf(),
     submit: { label: 'حفظ الوردية', busy: 'جاري الحفظ...' },
     onSubmit: (fields) => callApi<WorkShift>('POST', PATH, bodyOf(fields)),
@@ -173,7 +173,7 @@ async function openEditShiftModal(id: string): Promise<void> {
   const shift = answer.data
   const saved = await openForm<Entered, WorkShift>({
     title: `تعديل الوردية (${shift.code})`,
-    sign: 'edit',
+    icon: 'edit',
     body: html`${fieldsOf(shift)}${approvalField({
       label: 'كلمة مرور المدير (مطلوبة لتأكيد تعديل إعدادات الوردية)',
       more: html`placeholder="أدخل كلمة مرور المدير..."`,

@@ -79,7 +79,7 @@ const WORKSPACE: Workspace = { area: 'hr-tab-content', switchTab: 'switchHrTab',
 const renderHr = (view: HTMLElement, tab = 'employees'): void =>
   drawWorkspace(view, WORKSPACE, tab, {
     title: 'إدارة الموارد البشرية (Human Resources)',
-    place:
+    purpose:
       'سجل الموظفين، الأقسام الإدارية، الهيكل الوظيفي، الورديات وجداول الدوام، الحضور والانصراف، والإجازات والأرصدة',
     actions: html`${callButton({ text: 'إضافة موظف جديد', call: 'openAddEmployeeModal', isMain: true })}
       ${callButton({ text: 'إضافة قسم', call: 'openAddDepartmentModal' })}

@@ -57,7 +57,7 @@ function renderManufacturing(view: HTMLElement, tab = 'orders'): void {
   const isClosed = isCurrentFiscalYearClosed()
   drawWorkspace(view, WORKSPACE, tab, {
     title: 'التصنيع وحساب تكاليف الإنتاج (Manufacturing & Cost Accounting)',
-    place:
+    purpose:
       'قوائم المواد (BOM)، دورة أوامر التشغيل، رسملة إنتاج تحت التشغيل (WIP)، وتحليل انحرافات التكلفة والربحية',
     closed:
       isClosed &&

@@ -93,7 +93,7 @@ async function add(kind: PartyDialogKind, name?: string): Promise<Party | undefi
   const takesAdvances = kind === CUSTOMER
   const saved = await openForm<Texts, Party>({
     title: texts.add,
-    sign: 'plus',
+    icon: 'plus',
     body: html`<div class="form-grid">
       ${groupField(kind, prefix)}
       ${identity(kind, prefix, undefined, name)}
@@ -124,7 +124,7 @@ async function edit(kind: PartyDialogKind, id: string): Promise<void> {
   const party = answer.data
   const saved = await openForm<Texts, Party>({
     title: `${texts.edit} (${party.name})`,
-    sign: 'edit',
+    icon: 'edit',
     body: html`<div class="form-grid">
       ${inputField({ id: `${prefix}-code`, label: texts.code, type: 'code', value: party.code, more: html`readonly` })}
       ${groupField(kind, prefix, party)}
@@ -211,7 +211,7 @@ async function remove(kind: PartyDialogKind, id: string, name: string): Promise<
   const field = `del-${prefix}-manager-pwd`
   const deleted = await openForm<Texts, unknown>({
     title: `${texts.remove} (${name})`,
-    sign: 'delete',
+    icon: 'delete',
     body: html`${notice('danger', 'warning', html`<b>تحذير أمني:</b> ${texts.warning}`)}
       ${approvalField({
         id: field,

@@ -165,7 +165,7 @@ async function openEditAccountMappingModal(accountId: string): Promise<void> {
     selectField({ id, label, options: selectOptions(rows, { stored }) })
   const saved = await openForm<Fields, AccountMapping>({
     title: 'تعديل تصنيف الحساب في القوائم المالية',
-    sign: 'edit',
+    icon: 'edit',
     note: `[${row.account_code}] ${row.account_name_ar}`,
     body: html`${select('statement', 'القائمة المالية التابع لها:', STATEMENTS, row.statement)}
       ${select('section', 'القسم التوجيهي بالقائمة (قائمة القسم):', SECTION_ROWS, row.section || UNCLASSIFIED)}

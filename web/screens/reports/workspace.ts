@@ -58,7 +58,7 @@ function renderReports(view: HTMLElement): void {
   reportsState().activeTab = tab
   drawWorkspace(view, WORKSPACE, tab, {
     title: 'التقارير والقوائم المالية المعتمدة (Financial Reports)',
-    place: 'قوائم ختامية وتشغيلية متكاملة ومطابقة لميزان المراجعة ودفتر الأستاذ العام',
+    purpose: 'قوائم ختامية وتشغيلية متكاملة ومطابقة لميزان المراجعة ودفتر الأستاذ العام',
   })
 }
 

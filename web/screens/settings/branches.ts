@@ -6,7 +6,7 @@ import { act, callApi, type Html, html, icon, inputField, openForm, statusCard }
 import { addMembers } from '../../shell/modules.ts'
 import { drawLoaded } from './loading.ts'
 
-interface Places {
+interface Loaded {
   branches: Branch[]
   warehouses: WarehouseAnswer[]
 }
@@ -15,7 +15,7 @@ let shown: HTMLElement
 
 function renderBranchesWarehousesView(view: HTMLElement): Promise<void> {
   shown = view
-  return drawLoaded<Places>(view, {
+  return drawLoaded<Loaded>(view, {
     wait: 'جاري تحميل الفروع والمستودعات...',
     paths: { branches: 'branches', warehouses: 'warehouses' },
     draw: ({ branches, warehouses }) =>
@@ -70,7 +70,7 @@ async function openAddBranchModal(): Promise<void> {
   const hint = (text: string) => html`placeholder="${text}"`
   const added = await openForm<BranchFields, Branch>({
     title: 'إضافة فرع',
-    sign: 'branches',
+    icon: 'branches',
     body: html`<div class="form-grid">
       ${inputField({ id: 'code', label: 'الكود', required: true, more: hint('مثال: BR-03') })}
       ${inputField({ id: 'name', label: 'اسم الفرع', required: true, more: hint('مثال: فرع المنصورة الإقليمي') })}

@@ -45,9 +45,9 @@ export async function drawLoaded<Data>(view: HTMLElement, loaded: Loaded<Data>):
 /** Keeps the scroll positions of the tables. */
 function renderInPlace(view: HTMLElement, content: Html): void {
   const tables = () => [...view.querySelectorAll('.table-wrap')]
-  const places = tables().map(({ scrollTop }) => scrollTop)
+  const positions = tables().map(({ scrollTop }) => scrollTop)
   render(view, content)
-  for (const [index, table] of tables().entries()) table.scrollTop = places[index] ?? 0
+  for (const [index, table] of tables().entries()) table.scrollTop = positions[index] ?? 0
 }
 
 async function loadParts<Data>(paths: Loaded<Data>['paths']): Promise<Answer<Data>> {

@@ -15,7 +15,7 @@ async function chooseCapitalAccount(accounts: readonly Choice[]): Promise<boolea
   const chosen = await openForm<{ capital_account_id: string }, unknown>({
     title: 'اختيار حساب رأس المال',
     note: 'تُقيد عليه الأرصدة الافتتاحية للمخزون. يمكن تغييره لاحقاً من إعدادات الشركة.',
-    sign: 'accounting',
+    icon: 'accounting',
     body: selectField({
       id: 'capital_account_id',
       label: 'حساب رأس المال',

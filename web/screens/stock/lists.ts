@@ -115,9 +115,9 @@ defineList<ProductAnswer>({
     {
       key: 'assigned_warehouses',
       label: { table: 'المستودعات المخصصة' },
-      cell: ({ assigned_warehouses: places }) =>
-        places.length > 0
-          ? places.map(
+      cell: ({ assigned_warehouses: warehouses }) =>
+        warehouses.length > 0
+          ? warehouses.map(
               ({ name, code, quantity }) =>
                 html`${badge(`${name || code} (${numberText(quantity)})`, 'quiet', `الرصيد: ${numberText(quantity)}`)} `,
             )
@@ -245,8 +245,8 @@ defineList<WarehouseAnswer>({
     {
       key: 'name',
       label: 'اسم المستودع',
-      value: ({ name, is_default }, place) =>
-        place === 'workbook' && is_default ? `${name} (افتراضي)` : name,
+      value: ({ name, is_default }, medium) =>
+        medium === 'workbook' && is_default ? `${name} (افتراضي)` : name,
       cell: ({ name, is_default, account_code, account_name }) =>
         html`<span class="strong">${name}</span> ${is_default ? badge('افتراضي', 'success') : ''}
           ${account_code && badge(account_code, 'warning', account_name || 'حساب مراقبة المخزون')}`,
@@ -343,7 +343,7 @@ defineList<ListedDocument>({
     {
       key: 'status',
       label: 'الحالة',
-      value: (document, place) => stateText(DOCUMENT_STATES, document, place),
+      value: (document, medium) => stateText(DOCUMENT_STATES, document, medium),
       cell: (document) => {
         const { reversal_document_number: reversal } = document
         return html`${wordBadge(DOCUMENT_STATES, stateOf(document))}

@@ -195,7 +195,7 @@ async function openCreateLotModal(): Promise<void> {
   const { products, warehouses } = await loadLists()
   const saved = await openForm<Texts, LotAnswer>({
     title: 'تسجيل تشغيلة جديدة',
-    sign: 'plus',
+    icon: 'plus',
     pickers: [productPicker(products, 'lotNumber')],
     body: html`<div class="form-grid">
       ${pickerField({ id: 'productId', label: 'المنتج', required: true, wide: true })}
@@ -225,7 +225,7 @@ async function openRegisterSerialModal(): Promise<void> {
   const { products, warehouses } = await loadLists()
   const saved = await openForm<Texts, SerialAnswer>({
     title: 'تسجيل رقم تسلسلي جديد',
-    sign: 'plus',
+    icon: 'plus',
     pickers: [productPicker(products, 'serialNumber')],
     body: html`<div class="form-grid">
       ${pickerField({ id: 'productId', label: 'المنتج', required: true, wide: true })}

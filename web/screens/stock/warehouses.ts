@@ -55,7 +55,7 @@ async function openAddWarehouseModal(): Promise<WarehouseAnswer | undefined> {
   if (!assertFiscalYearModifiable()) return undefined
   const saved = await openForm<Fields, WarehouseAnswer>({
     title: 'إضافة مستودع جديد (Multi-Warehouse)',
-    sign: 'plus',
+    icon: 'plus',
     body: html`${fieldsOf()}${notice(
       'info',
       'accounting',
@@ -77,7 +77,7 @@ async function openEditWarehouseModal(id: string): Promise<void> {
   const { account_code, account_name } = warehouse
   const saved = await openForm<Approved<Fields>, WarehouseAnswer>({
     title: `تعديل بيانات المستودع (${warehouse.code})`,
-    sign: 'edit',
+    icon: 'edit',
     body: html`${fieldsOf(warehouse)}
       ${notice(
         'info',
@@ -108,7 +108,7 @@ async function openToggleWarehouseModal(id: string, isActive: boolean, name = ''
   const act = isActive ? 'تفعيل' : 'تعطيل'
   const saved = await openForm<Approved<object>, unknown>({
     title: `${act} المستودع (${name})`,
-    sign: isActive ? 'play' : 'pause',
+    icon: isActive ? 'play' : 'pause',
     body: html`${notice(
       isActive ? 'success' : 'warning',
       'info',
@@ -139,7 +139,7 @@ async function openToggleWarehouseModal(id: string, isActive: boolean, name = ''
 async function deleteWarehouse(id: string, name: string): Promise<void> {
   const deleted = await openForm<Approved<object>, unknown>({
     title: `حذف المستودع (${name})`,
-    sign: 'delete',
+    icon: 'delete',
     body: html`${notice(
       'danger',
       'warning',

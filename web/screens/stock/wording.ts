@@ -1,6 +1,6 @@
 /** The words for the codes of stock records, in lists, on paper and in workbooks. */
 import type { ListedDocument } from '../../../src/stock/documents/documents.ts'
-import { type Place, type Words, wordFor } from '../../frame/index.ts'
+import { type Medium, type Words, wordFor } from '../../frame/index.ts'
 
 /** Has no `other` word, so that an unknown kind shows its code instead of a wrong name. */
 export const DOCUMENT_KINDS: Words = {
@@ -25,9 +25,9 @@ export const stateOf = ({ status, reversal_document_number }: Reversible): strin
   reversal_document_number ? 'CANCELLED' : status
 
 /** The label of the state, with the number of the document that has reversed this one. */
-export function stateText(words: Words, document: Reversible, place: Place): string {
+export function stateText(words: Words, document: Reversible, medium: Medium): string {
   const { reversal_document_number: reversal } = document
-  return wordFor(words, stateOf(document), place) + (reversal ? ` بالسند ${reversal}` : '')
+  return wordFor(words, stateOf(document), medium) + (reversal ? ` بالسند ${reversal}` : '')
 }
 
 /** Shorter than in the form of a product. */

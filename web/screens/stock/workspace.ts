@@ -99,7 +99,7 @@ function renderInventory(view: HTMLElement): void {
   const isClosed = isCurrentFiscalYearClosed()
   drawWorkspace(view, WORKSPACE, 'products', {
     title: 'المخازن وإدارة المخزون (Inventory & Multi-Warehouse Management)',
-    place: 'دليل الأصناف، المستودعات، سندات الإضافة والصرف المخزني، وسجل حركات المخزون',
+    purpose: 'دليل الأصناف، المستودعات، سندات الإضافة والصرف المخزني، وسجل حركات المخزون',
     closed: isClosed && 'سندات وحركات المخازن للاطلاع فقط، وتم إيقاف الحركات الإضافية لحماية إقفال السنة.',
     actions: html`${callButton({ text: 'إضافة منتج جديد', call: 'openAddProductModal', isMain: true })}
       ${isClosed ? badge('حركات المخازن مقفلة', 'warning') : MOVEMENTS.map(callButton)}

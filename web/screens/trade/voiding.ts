@@ -42,7 +42,7 @@ interface Fields {
 export async function askToVoid(voiding: Voiding): Promise<Success<unknown> | null> {
   return openForm<Fields, unknown>({
     title: voiding.title,
-    sign: 'warning',
+    icon: 'warning',
     body: html`${notice('danger', 'warning', voiding.warning)}
       ${textareaField({ id: 'reason', label: 'سبب الإلغاء', required: true, more: voiding.reason })}
       ${voiding.day}

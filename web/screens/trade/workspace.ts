@@ -207,7 +207,7 @@ function drawTrade(side: Side, view: HTMLElement): void {
   const offered = buttons.filter(({ call, needsOpenYear }) => hasMember(call) && !(isClosed && needsOpenYear))
   drawWorkspace(view, WORKSPACES[side], 'invoices', {
     title,
-    place: subtitle,
+    purpose: subtitle,
     closed: isClosed && closedNotice,
     actions: html`${isClosed && badge(closedBadge, 'warning')} ${offered.map(callButton)}`,
   })

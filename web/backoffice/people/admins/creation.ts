@@ -32,7 +32,7 @@ export async function openCreateAdminModal(): Promise<void> {
   let form: HTMLFormElement
   const created = await openForm<Fields, unknown>({
     title: 'إضافة مسؤول مفوض جديد (Delegated Admin)',
-    sign: 'shield',
+    icon: 'shield',
     note: 'إنشاء حساب مسؤول وتعيين الصلاحيات التشغيلية ونطاق الوصول للشركات بدقة',
     size: 'modal-xl',
     body: html`

@@ -30,7 +30,7 @@ export async function openAdminDetailsModal(id: string): Promise<void> {
 function content({ admin }: AdministratorDetails, catalog: readonly CatalogueCategory[]): Html {
   const isPrimaryAdmin = isPrimary(admin)
   const isConfined = !isPrimaryAdmin && admin.company_access_scope === 'SELECTED'
-  return html`${modalHeader({ title: admin.name || admin.username || '', sign: 'user' })}
+  return html`${modalHeader({ title: admin.name || admin.username || '', icon: 'user' })}
     <div class="modal-body">
       <p class="grant-summary">${person(admin, isPrimaryAdmin ? 'primary' : 'admin')}<bdi>${admin.email}</bdi></p>
       <dl class="facts">

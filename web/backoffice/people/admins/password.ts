@@ -13,7 +13,7 @@ interface Fields {
 export async function openChangeAdminPasswordModal(id: string, name: string): Promise<void> {
   await openForm<Fields, unknown>({
     title: `تغيير كلمة المرور: ${name || 'المسؤول'}`,
-    sign: 'lock',
+    icon: 'lock',
     size: 'modal-sm',
     body: html`
       ${notice(

@@ -17,7 +17,7 @@ export async function openEditAdminProfileModal(id: string): Promise<void> {
   const [{ admin }] = loaded
   const saved = await openForm<Fields, unknown>({
     title: `تعديل بيانات المسؤول: ${admin.name || admin.username}`,
-    sign: 'edit',
+    icon: 'edit',
     size: 'modal-lg',
     body: html`<div class="form-grid">
       ${inputField({ id: 'name', label: 'الاسم الكامل', required: true, value: admin.name })}

@@ -25,7 +25,7 @@ export async function openEditAdminPermissionsModal(id: string): Promise<void> {
   let form: HTMLFormElement
   const saved = await openForm({
     title: `تعديل صلاحيات ونطاق المسؤول: ${admin.name || admin.username}`,
-    sign: 'key',
+    icon: 'key',
     size: 'modal-xl',
     body: grantFields({
       prefix: 'edit_',

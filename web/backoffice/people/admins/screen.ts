@@ -9,6 +9,7 @@ import {
   failureCard,
   type Html,
   html,
+  type IconName,
   icon,
   latest,
   render,
@@ -183,7 +184,7 @@ const passwordButton = (admin: AdministratorSummary): Html =>
 
 function actions(admin: AdministratorSummary): Html {
   const { id, name, status } = admin
-  const [title, sign] =
+  const [title, iconName] =
     status === 'ACTIVE'
       ? (['إيقاف حساب المسؤول وإنهاء جلساته', 'pause'] as const)
       : (['إعادة تفعيل حساب المسؤول', 'play'] as const)
@@ -193,10 +194,10 @@ function actions(admin: AdministratorSummary): Html {
       ${act('click', openEditAdminPermissionsModal, id)}>${icon('key')}الصلاحيات</button>
     ${iconButton('تعديل البيانات الأساسية', 'edit', act('click', openEditAdminProfileModal, id))}
     ${passwordButton(admin)}
-    ${iconButton(title, sign, act('click', toggleAdminStatus, id, status))}
+    ${iconButton(title, iconName, act('click', toggleAdminStatus, id, status))}
     ${iconButton('حذف حساب المسؤول نهائياً', 'delete', act('click', deleteAdminAccount, id, name))}`
 }
 
-const iconButton = (title: string, sign: Parameters<typeof icon>[0], attribute: Html): Html =>
-  html`<button type="button" class="btn btn-sm ${['pause', 'delete'].includes(sign) && 'text-danger'}" title="${title}"
-    aria-label="${title}" ${attribute}>${icon(sign)}</button>`
+const iconButton = (title: string, iconName: IconName, attribute: Html): Html =>
+  html`<button type="button" class="btn btn-sm ${['pause', 'delete'].includes(iconName) && 'text-danger'}" title="${title}"
+    aria-label="${title}" ${attribute}>${icon(iconName)}</button>`

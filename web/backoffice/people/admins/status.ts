@@ -10,7 +10,7 @@ export async function toggleAdminStatus(id: string, status: string): Promise<voi
     : ['ACTIVE', 'إعادة تفعيل', 'سيتمكن المسؤول من تسجيل الدخول واستخدام الصلاحيات الممنوحة له.']
   const changed = await confirmDialog({
     title: `${action} حساب المسؤول`,
-    sign: isStopped ? 'pause' : 'play',
+    icon: isStopped ? 'pause' : 'play',
     text: `هل أنت متأكد من رغبتك في ${action} حساب هذا المسؤول؟ ${effect}`,
     submit: { label: action, busy: 'جارٍ المعالجة...', danger: isStopped },
     onSubmit: () =>
@@ -23,7 +23,7 @@ export async function toggleAdminStatus(id: string, status: string): Promise<voi
 export async function deleteAdminAccount(id: string, name: string): Promise<void> {
   const deleted = await confirmDialog({
     title: 'حذف حساب المسؤول نهائياً',
-    sign: 'delete',
+    icon: 'delete',
     text: `تحذير نهائي: هل أنت متأكد من حذف حساب المسؤول "${name}" نهائياً؟ سيتم حذف الحساب وكافة الصلاحيات المرتبطة به وإنهاء جلساته فوراً ولا يمكن التراجع عن هذا الإجراء.`,
     submit: { label: 'حذف الحساب', busy: 'جارٍ المعالجة...', danger: true },
     onSubmit: () => saApi('DELETE', pathOf(id), undefined, { fallback: 'فشل حذف حساب المسؤول.' }),

@@ -101,8 +101,8 @@ const platformSection = (administrators: readonly PlatformUserRow[]): Html => ht
     body: administratorTable(administrators),
   })}`
 
-const sectionHead = (sign: IconName, title: string, note: string, count: string): Html =>
-  html`<header class="people-section">${icon(sign)}<div><h2>${title}</h2><p class="cell-note">${note}</p></div>${badge(count, 'info')}</header>`
+const sectionHead = (iconName: IconName, title: string, note: string, count: string): Html =>
+  html`<header class="people-section">${icon(iconName)}<div><h2>${title}</h2><p class="cell-note">${note}</p></div>${badge(count, 'info')}</header>`
 
 function companyGroup(company: Company, users: readonly PlatformUserRow[], isDrawn: boolean): Html {
   const { id, name, slug, status, email, phone, currency } = company
@@ -138,10 +138,10 @@ interface Group {
   body: Html
 }
 
-const group = ({ key, icon: sign, title, note, counts, rows, body }: Group): Html =>
+const group = ({ key, icon: iconName, title, note, counts, rows, body }: Group): Html =>
   html`<details class="card people-group" data-key="${key}" style="--rows: ${rows}" ${!_saUsersState.collapsedGroups.has(key) && html`open`}
     ${act('toggle', toggleCompanyAccordion, key)}>
-    <summary class="card-header">${icon(sign)}<div class="card-title"><h3>${title}</h3><p class="cell-note">${note}</p></div>
+    <summary class="card-header">${icon(iconName)}<div class="card-title"><h3>${title}</h3><p class="cell-note">${note}</p></div>
       ${counts}${icon('down')}</summary>${body}</details>`
 
 function toggleCompanyAccordion(key: string, { currentTarget }: ActEvent<'toggle'>): void {

@@ -27,7 +27,7 @@ import { toggleUserStatus } from './status.ts'
 
 const HEADING: Heading = {
   title: 'بيانات الدخول وإدارة الحساب',
-  sign: 'key',
+  icon: 'key',
   note: 'استعراض بيانات الاعتماد والحالة الأمنية للمستخدم مع إمكانية إنشاء كلمة مرور مؤقتة',
 }
 

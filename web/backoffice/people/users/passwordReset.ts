@@ -17,7 +17,7 @@ export async function openResetPasswordModal(
 ): Promise<void> {
   const changed = await openForm<Fields, unknown>({
     title: 'إعادة تعيين كلمة المرور',
-    sign: 'key',
+    icon: 'key',
     note: 'تعيين كلمة مرور جديدة لحساب المستخدم وتأكيدها بصورة مشفرة آمنة',
     size: 'modal-md',
     body: html`

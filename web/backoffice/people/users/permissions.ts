@@ -21,7 +21,7 @@ export async function openUserPermissionsModal(id: string): Promise<void> {
     {
       heading: {
         title: 'الصلاحيات والتفاصيل',
-        sign: 'shield',
+        icon: 'shield',
         note: 'استعراض الصلاحيات والوحدات الممنوحة والمقيدة وفق نظام التحكم بالأدوار (RBAC)',
       },
       size: 'modal-lg',
@@ -38,7 +38,7 @@ export async function openUserPermissionsModal(id: string): Promise<void> {
 const breakdown = ({ user, modules, ...counts }: UserPermissionBreakdown): Html => html`
   ${modalHeader({
     title: `صلاحيات المستخدم — ${user.name}`,
-    sign: 'shield',
+    icon: 'shield',
     note: `الدور: ${user.role_name} • المنشأة: ${user.company_name}`,
   })}
   <div class="modal-body">

@@ -33,7 +33,7 @@ export async function toggleUserStatus(
   const { next, verb, title, button, text } = change
   const changed = await openForm({
     title,
-    sign: change === DISABLE ? 'warning' : 'check',
+    icon: change === DISABLE ? 'warning' : 'check',
     size: 'modal-sm',
     body: html`<dl class="facts">${fact('المستخدم المستهدف:', name)}${company && fact('المنشأة:', company)}</dl>${text}`,
     submit: { label: button, busy: 'جارٍ المعالجة...', danger: change === DISABLE },

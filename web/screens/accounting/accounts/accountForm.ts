@@ -38,7 +38,7 @@ export async function openAddAccountModal(parentId?: string): Promise<void> {
   const accounts = answer.ok ? answer.data : []
   const added = await openForm<AccountFields, Account>({
     title: 'إضافة حساب بدليل الحسابات',
-    sign: 'plus',
+    icon: 'plus',
     body: fields({ type: accounts.find(({ id }) => id === parentId)?.type }, answer.ok),
     pickers: [parentPicker(accounts, parentId, selectTypeOf, answer.ok)],
     submit: { label: 'حفظ الحساب', busy: 'جاري الحفظ...' },
@@ -57,7 +57,7 @@ export async function openEditAccountModal(id: string): Promise<void> {
   const others = answer.data.filter((one) => one !== account)
   const saved = await openForm<AccountFields & { managerPassword: string }, Account>({
     title: `تعديل الحساب المالي (${account.code})`,
-    sign: 'edit',
+    icon: 'edit',
     body: html`${fields(account)}
       ${approvalField({
         label: 'كلمة مرور مدير النظام (لتأكيد الصلاحية الإدارية)',

@@ -24,7 +24,7 @@ import { switchAccTab } from '../workspace.ts'
 
 /** Checks first whether the account can be deleted. If not, shows the reasons. */
 export async function deleteAccount(id: string, name: string): Promise<void> {
-  const heading = { title: `إدارة حذف الحساب المالي (${name})`, sign: 'delete' } as const
+  const heading = { title: `إدارة حذف الحساب المالي (${name})`, icon: 'delete' } as const
   const show = (body: Html, footer?: Html) =>
     openModal(
       html`${modalHeader(heading)}<div class="modal-body">${body}</div>

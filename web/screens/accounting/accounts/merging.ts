@@ -20,7 +20,7 @@ export async function openMergeAccountsModal(): Promise<void> {
   if (!preview.ok) return showToast(preview.message, 'error')
   const merged = await openForm<{ managerPassword: string }, unknown>({
     title: 'دمج وتحديث شجرة الحسابات بالدليل القياسي الموحد',
-    sign: 'merge',
+    icon: 'merge',
     note: 'توسيع دليل الحسابات ليدعم الأنشطة التجارية والصناعية والمقاولات والخدمات',
     body: html`${summary(preview.data)}
       ${approvalField({

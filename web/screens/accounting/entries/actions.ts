@@ -42,7 +42,7 @@ export async function cancelJournalEntry(id: string): Promise<void> {
   const isOpening = entry.reference_type === 'OPENING'
   const reversed = await openForm<{ date: string; reason: string; txPassword: string }, ReversedEntry>({
     title: 'إلغاء وعكس قيد يومية مرحل',
-    sign: 'warning',
+    icon: 'warning',
     body: html`${notice(
       'danger',
       'warning',
@@ -82,7 +82,7 @@ export async function cancelJournalEntry(id: string): Promise<void> {
 export async function handleDeleteDraftJournalEntry(id: string, entryNumber: string): Promise<void> {
   const deleted = await openForm<{ txPassword: string }, unknown>({
     title: 'حذف مسودة قيد اليومية',
-    sign: 'delete',
+    icon: 'delete',
     size: 'modal-sm',
     body: html`<p>هل أنت متأكد من حذف مسودة القيد <b><bdi>${entryNumber}</bdi></b> نهائياً؟</p>
       ${passwordField('كلمة مرور المدير لحماية الحركات (إذا تم تفعيل الحماية)', 'أدخل كلمة مرور حماية العمليات إن طُلبت...')}`,

@@ -41,7 +41,7 @@ async function openDatedEntry(kind: DatedKind): Promise<void> {
   let periodFields: EntryPeriodFields
   const saved = await openForm<DatedFields, EntryWithLines>({
     title: kind.title,
-    sign: kind.sign,
+    icon: kind.icon,
     note: kind.note,
     size: 'modal-xl',
     body: body(kind, reversed),

@@ -78,7 +78,7 @@ export const OPENING: DatedKind = {
   mutation: 'opening-entry',
   name: 'القيد الافتتاحي',
   title: 'تسجيل قيد أرصدة افتتاحية (Opening Journal Entry)',
-  sign: 'plus',
+  icon: 'plus',
   note: 'إثبات الأرصدة الافتتاحية المعتمدة لحسابات الأصول والالتزامات وحقوق الملكية',
   lines: {
     account: 'الحساب المالي (حساب فرعي تفصيلي)',
@@ -175,7 +175,7 @@ export const ADJUSTMENT: DatedKind = {
   mutation: 'adjustment-entry',
   name: 'قيد التسوية',
   title: 'تسجيل قيد تسوية محاسبية (Adjustment Journal Entry)',
-  sign: 'plus',
+  icon: 'plus',
   note: 'تسوية الإيرادات والمصروفات المستحقة والمقدمة، إهلاك الأصول، وتسويات الجرد',
   lines: {
     ...ENTRY_WORDS,

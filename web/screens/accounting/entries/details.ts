@@ -35,7 +35,7 @@ export async function openViewJournalEntryModal(id: string): Promise<void> {
   const entry = await loadEntry(id)
   if (!entry) return
   void openModal(
-    html`${modalHeader({ title: `قيد محاسبي: ${entry.entry_number}`, sign: 'document' })}
+    html`${modalHeader({ title: `قيد محاسبي: ${entry.entry_number}`, icon: 'document' })}
       <div class="modal-body">
         <div>${wordBadge(STATUS, entry.status)}</div>
         ${facts(entry)}
@@ -93,7 +93,7 @@ const amount = (value: number): Html =>
 
 type EntryAction = Call & {
   text: string
-  sign?: IconName
+  icon?: IconName
   look?: 'btn-primary' | 'btn-quiet text-danger'
 }
 
@@ -105,7 +105,7 @@ export function documentButton({
   const call = findDocumentDialog(type)
   if (!call || !hasMember(call) || !documentId) return undefined
   const text = type === 'REVERSAL' ? 'القيد المعكوس' : 'فتح المستند'
-  return actionButton({ text, sign: 'view', call, args: [documentId] })
+  return actionButton({ text, icon: 'view', call, args: [documentId] })
 }
 
 function actionsOf({ id, status, entry_number }: EntryWithLines): EntryAction[] {
@@ -113,7 +113,7 @@ function actionsOf({ id, status, entry_number }: EntryWithLines): EntryAction[] 
     return [
       {
         text: 'إلغاء وعكس القيد',
-        sign: 'undo',
+        icon: 'undo',
         call: 'cancelJournalEntry',
         args: [id],
         look: 'btn-quiet text-danger',
@@ -123,12 +123,12 @@ function actionsOf({ id, status, entry_number }: EntryWithLines): EntryAction[] 
   return [
     {
       text: 'حذف المسودة',
-      sign: 'delete',
+      icon: 'delete',
       call: 'handleDeleteDraftJournalEntry',
       args: [id, entry_number],
       look: 'btn-quiet text-danger',
     },
-    { text: 'تعديل القيد', sign: 'edit', call: 'openEditJournalEntryModal', args: [id] },
+    { text: 'تعديل القيد', icon: 'edit', call: 'openEditJournalEntryModal', args: [id] },
     {
       text: 'ترحيل القيد للأستاذ العام ✓',
       call: 'postJournalEntry',
@@ -138,7 +138,7 @@ function actionsOf({ id, status, entry_number }: EntryWithLines): EntryAction[] 
   ]
 }
 
-const actionButton = ({ text, sign, call, args = [], look }: EntryAction): Html =>
-  html`<button type="button" class="btn ${look}" ${leaveOnClick(call, ...args)}>${sign && icon(sign)}${text}</button>`
+const actionButton = ({ text, icon: iconName, call, args = [], look }: EntryAction): Html =>
+  html`<button type="button" class="btn ${look}" ${leaveOnClick(call, ...args)}>${iconName && icon(iconName)}${text}</button>`
 
 export const members = addMembers(withRight('accounting.journal.view', { openViewJournalEntryModal }))

@@ -20,7 +20,7 @@ export async function openAddJournalEntryModal(): Promise<void> {
   const grid = new LineGrid(ENTRY_WORDS)
   const saved = await openForm<EntryFields, EntryWithLines>({
     title: 'تسجيل قيد يومية عام (Double-Entry Journal)',
-    sign: 'plus',
+    icon: 'plus',
     size: 'modal-xl',
     body: body({ label: 'البيان / شرح القيد', hint: 'مثال: إيداع رأس المال أو قيد تسوية رصيد...' }),
     pickers: [grid],
@@ -41,7 +41,7 @@ export async function openEditJournalEntryModal(id: string): Promise<void> {
   const grid = new LineGrid({ ...ENTRY_WORDS, memo: 'البيان / ملاحظات' }, entry.lines)
   const saved = await openForm<EntryFields & { txPassword: string }, EntryWithLines>({
     title: `تعديل قيد اليومية: ${entry.entry_number}`,
-    sign: 'edit',
+    icon: 'edit',
     size: 'modal-xl',
     body: html`${body({ label: 'البيان / الوصف', hint: 'شرح القيد المحاسبي...', entry })}
       ${passwordField('كلمة مرور المدير لحماية التعديل (إذا تم تفعيل الحماية)', 'أدخل كلمة مرور حماية العمليات للمتابعة...')}`,

@@ -149,7 +149,7 @@ export class EntryPeriodFields {
 
   #showNotice({ tone, title, text }: Notice): void {
     const place = this.#form.querySelector('[data-place="notice"]') as Element
-    render(place, notice(tone, SIGNS[tone], html`<b>${bidi(title)}</b>: ${bidi(text)}`))
+    render(place, notice(tone, ICONS[tone], html`<b>${bidi(title)}</b>: ${bidi(text)}`))
   }
 
   #guardPosting(): void {
@@ -168,7 +168,7 @@ export class EntryPeriodFields {
   }
 }
 
-const SIGNS = { info: 'info', success: 'check', warning: 'lock', danger: 'warning' } as const
+const ICONS = { info: 'info', success: 'check', warning: 'lock', danger: 'warning' } as const
 
 const yearText = (year: FiscalYear): string => {
   const mark = year.is_active ? ' ★ نشطة' : year.is_closed ? ' [مغلقة]' : ''

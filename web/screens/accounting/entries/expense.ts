@@ -42,7 +42,7 @@ interface ExpenseFields {
 export async function openAddExpenseModal(): Promise<void> {
   const saved = await openForm<ExpenseFields, object>({
     title: 'تسجيل سند صرف ومصروف',
-    sign: 'plus',
+    icon: 'plus',
     body: html`<div class="form-grid">
       ${selectField({
         id: 'category',

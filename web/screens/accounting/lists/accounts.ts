@@ -73,7 +73,7 @@ function visibleTree(rows: readonly ChartAccount[], { text, mode }: SearchQuery)
   const { searchConfig } = settingsOf('accounts')
   const expanded = erpModules._expandedAccountIds
   const { visible } = flattenVisibleAccountTree(roots, expanded, text, mode, searchConfig)
-  return visible.map(({ node, ...place }) => ({ ...node, ...place }))
+  return visible.map(({ node, ...position }) => ({ ...node, ...position }))
 }
 
 function nameCell(account: Entry): Html {

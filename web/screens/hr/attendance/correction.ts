@@ -63,7 +63,7 @@ async function openEditAttendanceModal(id: string): Promise<void> {
   const record = answer.data
   const saved = await openForm<Record<string, string>, unknown>({
     title: `تعديل يدوي لسجل الحضور (${record.code}) — ${record.employee_name}`,
-    sign: 'edit',
+    icon: 'edit',
     body: html`<div class="form-grid">
         ${inputField({ id: 'attendance_date', label: 'التاريخ', type: 'date', required: true, value: record.attendance_date })}
         ${selectField({ id: 'status', label: 'الحالة', options: selectOptions(STATES, { stored: record.status }) })}
@@ -110,7 +110,7 @@ async function openAttendanceAuditModal(id: string): Promise<void> {
   void openModal(
     html`${modalHeader({
       title: 'سجل المراجعة والتعديلات اليدوية للحضور',
-      sign: 'history',
+      icon: 'history',
       note: 'سجل تفصيلي زمني بكافة التعديلات والحركات المسجلة مع مقارنة القيم السابقة والجديدة',
     })}
       <div class="modal-body">${

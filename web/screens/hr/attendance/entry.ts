@@ -122,7 +122,7 @@ async function openAttendanceModal(): Promise<void> {
   }
   const saved = await openForm<Entered, ListedAttendance>({
     title: 'تسجيل حضور وانصراف يومي',
-    sign: 'plus',
+    icon: 'plus',
     pickers: [employeePicker(staff, chooseShiftOf)],
     body: attendanceFields(shifts.filter(isActive), defaultShift),
     submit: { label: 'حفظ سجل الحضور', busy: 'جاري الحفظ...' },
@@ -182,7 +182,7 @@ async function openQuickCheckInOutModal(): Promise<void> {
   const now = nowIn(getConfiguredTimezone())
   const saved = await openForm<Record<string, string>, unknown>({
     title: 'بصمة حضور / انصراف سريعة (Check-In / Check-Out)',
-    sign: 'bolt',
+    icon: 'bolt',
     pickers: [employeePicker(staff)],
     body: html`${pickerField({ id: 'employee_id', label: 'الموظف', required: true })}
       <div class="form-grid">

@@ -33,7 +33,7 @@ async function openViewEmployeeModal(id: string): Promise<void> {
   const employee = answer.data
   const name = fullNameOf(employee)
   void openModal(
-    html`${modalHeader({ title: name, sign: 'user', note: employee.name_en ?? undefined })}
+    html`${modalHeader({ title: name, icon: 'user', note: employee.name_en ?? undefined })}
       <div class="modal-body">
         <div class="figures figures-row invoice-figures">
           ${figureCard('كود الموظف', employee.code || '-')}

@@ -198,7 +198,7 @@ async function openAddEmployeeModal(): Promise<void> {
   const [next, offered] = await Promise.all([callApi<string>('GET', `${PATH}/next-code`), loadChoices()])
   const saved = await openForm<Entered, Employee>({
     title: 'إضافة موظف جديد (سجل الموارد البشرية)',
-    sign: 'plus',
+    icon: 'plus',
     size: 'modal-lg',
     body: html`${notice(
       'info',
@@ -241,7 +241,7 @@ async function openEditEmployeeModal(id: string): Promise<void> {
   const managerApproval = { password }
   const saved = await openForm<Entered, Employee>({
     title: `تعديل بيانات الموظف — ${stored.name}`,
-    sign: 'edit',
+    icon: 'edit',
     size: 'modal-lg',
     note: `الحساب المالي الفرعي (تحت 235): ${stored.account_code || '-'} | اسم الحساب المالي: ${stored.account_name || stored.name || '-'} | رصيد الحساب: ${moneyText(stored.account_balance || 0)}`,
     body: html`${identityFields(stored.code, stored)}${placementFields(offered, stored)}${contractFields(stored)}${contactFields(stored)}`,
@@ -268,7 +268,7 @@ async function openEditEmployeeModal(id: string): Promise<void> {
 async function deleteEmployee(id: string, name: string): Promise<void> {
   const deleted = await openForm<{ managerPassword: string }, unknown>({
     title: `حذف الموظف (${name})`,
-    sign: 'delete',
+    icon: 'delete',
     body: html`${notice(
       'danger',
       'warning',

@@ -49,7 +49,7 @@ async function openLeaveRequestModal(): Promise<void> {
   const { staff, types } = await loadLists()
   const saved = await openForm<Entered, unknown>({
     title: 'تقديم طلب إجازة جديد',
-    sign: 'plus',
+    icon: 'plus',
     pickers: [employeePicker(staff)],
     body: html`${pickerField({ id: 'employee_id', label: 'الموظف', required: true })}
       ${selectField({
@@ -156,7 +156,7 @@ async function openLeaveBalanceModal(): Promise<void> {
   }
   const saved = await openForm<Record<string, string>, unknown>({
     title: 'ضبط الرصيد الافتتاحي والتسويات لإجازات الموظف',
-    sign: 'balance',
+    icon: 'balance',
     pickers: [employeePicker(staff, () => void loadBalance())],
     body: html`${pickerField({ id: 'employee_id', label: 'الموظف', required: true })}
       <div class="form-grid">
@@ -209,7 +209,7 @@ async function handleRunLeaveAccrual(): Promise<void> {
   const year = leaveYear()
   const done = await confirmDialog<Record<string, never>, unknown>({
     title: `احتساب الاستحقاق الدوري لعام ${year}`,
-    sign: 'bolt',
+    icon: 'bolt',
     text: `سيُمنح كل موظف استحقاق عام ${year} كاملًا بحسب أنواع الإجازات، ويحل ذلك محل الأيام المستحقة المسجلة الآن، ومنها ما ضُبط يدويًا. تبقى الأرقام السابقة في سجل المراجعة.`,
     submit: { label: 'احتساب الاستحقاق', busy: 'جارٍ الاحتساب...' },
     onSubmit: () =>

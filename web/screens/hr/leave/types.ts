@@ -41,7 +41,7 @@ const isBasic = ({ code }: Pick<LeaveType, 'code'>): boolean => ['LVT-001', 'ANN
 async function openLeaveTypesModal(): Promise<void> {
   const answer = await callApi<LeaveType[]>('GET', PATH)
   void openModal(
-    html`${modalHeader({ title: 'سياسات وأنواع الإجازات', sign: 'settings' })}
+    html`${modalHeader({ title: 'سياسات وأنواع الإجازات', icon: 'settings' })}
       <div class="modal-body">${answer.ok ? table(answer.data) : failureCard(answer, act('click', openLeaveTypesModal))}</div>
       <footer class="modal-footer">${cancelButton('إغلاق')}
         ${callButton({ text: 'إضافة نوع إجازة جديد', call: 'openAddLeaveTypeModal', isMain: true })}</footer>`,
@@ -105,7 +105,7 @@ const validationError = (days: unknown): string =>
 async function addType(): Promise<void> {
   const saved = await openForm<Entered, LeaveType>({
     title: 'إضافة نوع إجازة جديد',
-    sign: 'plus',
+    icon: 'plus',
     body: fieldsOf(),
     submit: { label: 'إضافة النوع', busy: 'جاري الحفظ...' },
     onSubmit: (fields) => {
@@ -129,7 +129,7 @@ async function editType(id: string): Promise<void> {
   const type = answer.data
   const saved = await openForm<Entered, LeaveType>({
     title: `تعديل سياسة نوع الإجازة — ${type.name}`,
-    sign: 'edit',
+    icon: 'edit',
     body: fieldsOf(type),
     submit: { label: 'حفظ التعديلات', busy: 'جاري الحفظ...' },
     onSubmit: (fields, drawn) => {

@@ -94,7 +94,7 @@ async function add(kind: MasterKind): Promise<Master | undefined> {
   const body = await fieldsOf(kind, (next.ok && next.data) || firstCode)
   const saved = await openForm<Entered, Master>({
     title: texts.add,
-    sign: 'plus',
+    icon: 'plus',
     body,
     submit: { label: texts.save, busy: 'جاري الحفظ...' },
     onSubmit: (fields) => {
@@ -118,7 +118,7 @@ async function edit(kind: MasterKind, id: string): Promise<void> {
   const body = await fieldsOf(kind, stored.code, stored)
   const saved = await openForm<Entered, Master>({
     title: `${texts.edit} — ${stored[name]}`,
-    sign: 'edit',
+    icon: 'edit',
     body,
     submit: { label: 'حفظ التعديلات', busy: 'جاري الحفظ...' },
     onSubmit: (fields, drawn) => {
@@ -152,7 +152,7 @@ async function remove(kind: MasterKind, id: string, name: string): Promise<void>
   const { table, texts } = kind
   const deleted = await openForm<{ managerPassword: string }, unknown>({
     title: `${texts.remove} (${name})`,
-    sign: 'delete',
+    icon: 'delete',
     body: html`${notice('danger', 'warning', html`<b>تحذير أمني:</b> ${texts.warning}`)}
       ${approvalField({ label: texts.removePassword, more: html`placeholder="أدخل كلمة مرور مدير النظام..."` })}`,
     submit: { label: 'تأكيد الحذف نهائياً', busy: 'جاري الحذف...', danger: true },

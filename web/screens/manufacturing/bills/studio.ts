@@ -98,7 +98,7 @@ async function openBomStudioModal(bomId?: string, consent?: Consent): Promise<vo
       ? `استوديو قوائم المواد (BOM) — تعديل: ${bom.name}`
       : 'استوديو قوائم المواد ووصفات الإنتاج (BOM Studio)',
     note: 'حدد المكونات القياسية ونسب الهالك وتكلفة الدفعة لحساب تكاليف التصنيع بدقة',
-    sign: bom ? 'edit' : 'manufacturing',
+    icon: bom ? 'edit' : 'manufacturing',
     size: 'modal-xl',
     pickers: [product, components],
     body: studioBody(bom),

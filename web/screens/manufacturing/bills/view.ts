@@ -42,7 +42,7 @@ async function openViewBomModal(id: string): Promise<void> {
     html`${modalHeader({
       title: `تفاصيل شجرة المنتج (BOM): ${bom.name}`,
       note: `كود الوصفة: ${bom.code} | الإصدار: ${versionOf(bom)}`,
-      sign: 'document',
+      icon: 'document',
     })}
       <div class="modal-body">
         <div class="figures figures-row">

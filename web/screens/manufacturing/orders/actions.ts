@@ -79,7 +79,7 @@ function confirmCancellation(order: ProductionOrderDetails, isProtected: boolean
   const hasIssues = materialIssues.some(({ issued_quantity }) => issued_quantity > 0)
   return confirmDialog<{ reason: string; managerPassword?: string } & Record<string, string>, unknown>({
     title: `تأكيد إلغاء أمر الإنتاج (${order_number})`,
-    sign: 'warning',
+    icon: 'warning',
     note: `المنتج: ${product_name} (${numberText(target_quantity)} ${formatProductUnit(product_unit)})`,
     size: 'modal-md',
     text: hasIssues
@@ -117,7 +117,7 @@ async function openReverseReceiptModal(id: string): Promise<void> {
   const { quantity, warehouse_name, receipt_date } = receipt
   const reversed = await confirmDialog<{ date: string; quantity: string; reason: string }, unknown>({
     title: `عكس استلام منتج تام (${order.order_number})`,
-    sign: 'undo',
+    icon: 'undo',
     note: `${order.product_name}: ${numberText(quantity)} ${formatProductUnit(order.product_unit)} بتاريخ ${receipt_date ?? '-'}`,
     size: 'modal-md',
     text: `تخرج الكمية من ${warehouse_name || 'المستودع'}، وتعود تكلفتها إلى الإنتاج تحت التشغيل، ويبقى الأمر مفتوحاً إلى أن تُستلم الكمية الصحيحة.`,
@@ -146,7 +146,7 @@ async function openCloseProductionOrderModal(id: string): Promise<void> {
   const lastReceipt = order.receipts[0]?.receipt_date ?? ''
   const closed = await confirmDialog<{ date: string }, unknown>({
     title: `إقفال أمر الإنتاج (${order_number})`,
-    sign: 'lock',
+    icon: 'lock',
     size: 'modal-md',
     text: `استُلم ${numberText(produced)} من ${numberText(target)} ${formatProductUnit(order.product_unit)}، ولا يُستلم شيء بعد الإقفال. ما بقي من تكلفة الأمر في الإنتاج تحت التشغيل (${moneyText(wip_cost)}) يُقيد خسارة تصنيع، فأرجع أولاً ما لم يُستخدم من الخامات.`,
     more: inputField({

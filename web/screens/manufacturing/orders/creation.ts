@@ -52,22 +52,22 @@ const isProducible = ({ is_active, status, finished_product_type }: ListedBom): 
 
 async function openCreateProductionOrderModal(): Promise<void> {
   if (!assertFiscalYearModifiable()) return
-  const [bills, places] = await Promise.all([
+  const [bills, warehouses] = await Promise.all([
     callApi<ListedBom[]>('GET', 'tenant/boms'),
     callApi<WarehouseAnswer[]>('GET', 'tenant/warehouses'),
   ])
   if (!bills.ok) return showToast(bills.message, 'error')
-  if (!places.ok) return showToast(places.message, 'error')
+  if (!warehouses.ok) return showToast(warehouses.message, 'error')
 
   let form: HTMLFormElement | undefined
   const preview = () => form && showAvailability(form)
   const picker = bomPicker(bills.data.filter(isProducible), preview)
   const saved = await openForm<Fields, ProductionOrderDetails>({
     title: 'إصدار أمر تشغيل وإنتاج جديد (Production Order)',
-    sign: 'manufacturing',
+    icon: 'manufacturing',
     size: 'modal-lg',
     pickers: [picker],
-    body: orderFields(inUse(places.data)),
+    body: orderFields(inUse(warehouses.data)),
     submit: { label: 'حفظ أمر الإنتاج (مسودة)', busy: 'جاري الحفظ كمسودة...' },
     onOpen: (opened) => {
       form = opened
@@ -145,7 +145,8 @@ async function findNewBill(code: string): Promise<ListedBom | undefined> {
 function orderFields(warehouses: readonly WarehouseAnswer[]) {
   const defaultWarehouse = warehouses.find(({ is_default }) => is_default) ?? warehouses[0]
   const options = selectOptions(recordChoices(warehouses), { stored: defaultWarehouse?.id })
-  const place = (id: keyof Fields, label: string) => selectField({ id, label, required: true, options })
+  const warehouseField = (id: keyof Fields, label: string) =>
+    selectField({ id, label, required: true, options })
   return html`${notice(
     'info',
     'info',
@@ -154,8 +155,8 @@ function orderFields(warehouses: readonly WarehouseAnswer[]) {
     <div class="form-grid">
       ${pickerField({ id: 'bom_id', label: 'شجرة المواد والوصفة المعتمدة (BOM)', required: true, wide: true })}
       ${inputField({ id: 'target_quantity', label: 'الكمية المخطط إنتاجها', type: 'amount', required: true, value: DEFAULT_QUANTITY, wide: true })}
-      ${place('source_warehouse_id', 'مستودع صرف الخامات (Source Warehouse)')}
-      ${place('destination_warehouse_id', 'مستودع استلام المنتج التام (Destination)')}
+      ${warehouseField('source_warehouse_id', 'مستودع صرف الخامات (Source Warehouse)')}
+      ${warehouseField('destination_warehouse_id', 'مستودع استلام المنتج التام (Destination)')}
       ${inputField({ id: 'start_date', label: 'تاريخ بدء التشغيل المخطط', type: 'date', value: getLocalToday() })}
       ${inputField({ id: 'end_date', label: 'تاريخ الإتمام المستهدف', type: 'date' })}
       ${textareaField({ id: 'notes', label: 'ملاحظات التشغيل وتوجيهات خط الإنتاج', wide: true, more: html`placeholder="أي تعليمات تشغيلية خاصة بأمر الإنتاج..."` })}

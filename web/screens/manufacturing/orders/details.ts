@@ -40,7 +40,7 @@ async function openProductionOrderDetailsModal(id: string): Promise<void> {
     html`${modalHeader({
       title: `أمر إنتاج: ${order.order_number}`,
       note: `المنتج المستهدف: ${order.product_name} (${order.product_sku || '-'}) | الوصفة: ${order.bom_name} v${order.bom_version || '1.0'}`,
-      sign: 'manufacturing',
+      icon: 'manufacturing',
     })}
       <div class="modal-body">
         ${stages(order, hasMaterials)}

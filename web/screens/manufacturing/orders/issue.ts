@@ -35,7 +35,7 @@ async function openIssueMaterialsModal(id: string): Promise<void> {
   const post = createPosting(id, { kind: 'mat_issue_', path: 'issue-materials' })
   const issued = await openForm<Record<string, string>, ProductionOrderDetails>({
     title: `صرف خامات لأمر الإنتاج: ${order.order_number}`,
-    sign: 'inventory',
+    icon: 'inventory',
     size: 'modal-lg',
     body: html`<p>حدد الكميات المطلوب صرفها من مستودع <b>${order.source_warehouse_name || 'الرئيسي'}</b> لخط الإنتاج (يمكنك صرف كميات إضافية حسب حاجة التشغيل):</p>
       ${dayField('تاريخ الصرف')}
@@ -68,7 +68,7 @@ async function openReturnMaterialsModal(id: string): Promise<void> {
   const post = createPosting(id, { kind: 'mat_ret_', path: 'return-materials' })
   const returned = await openForm<Record<string, string>, ProductionOrderDetails>({
     title: `إرجاع خامات من أمر الإنتاج: ${order.order_number}`,
-    sign: 'undo',
+    icon: 'undo',
     size: 'modal-lg',
     body: html`<p>حدد الكميات التي لم تُستخدم، لتعود إلى مستودع <b>${order.source_warehouse_name || 'الرئيسي'}</b>:</p>
       ${isOverIssued(order) && notice('warning', 'warning', OVER_ISSUED_HINT)}

@@ -70,7 +70,7 @@ async function receive(order: ProductionOrderDetails, maxQuantity: number): Prom
   const limit = `الحد الأقصى المصرح باستلامه حالياً وفقاً للخامات المنصرفة: ${numberText(maxQuantity)} ${unit}`
   const received = await openForm<Fields, ProductionOrderDetails>({
     title: `استلام منتج تام لأمر الإنتاج: ${order_number}`,
-    sign: 'check',
+    icon: 'check',
     body: html`<dl class="facts">
         ${fact('المنتج المستهدف:', order.product_name)}
         ${fact('المستهدف:', numberText(order.target_quantity))}

@@ -67,8 +67,8 @@ interface State {
 }
 
 /** Used until the server has sent its catalogue. */
-const MANUFACTURING_REPORTS_LIST: ListedReport[] = Object.entries(VIEWS).map(([key, { title }], place) => ({
-  num: place + 1,
+const MANUFACTURING_REPORTS_LIST: ListedReport[] = Object.entries(VIEWS).map(([key, { title }], i) => ({
+  num: i + 1,
   key,
   title,
 }))

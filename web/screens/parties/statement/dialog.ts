@@ -86,7 +86,7 @@ function show(statement: Statement): void {
   void openModal(
     html`${modalHeader({
       title: `كشف حركة الحساب المالي: ${partnerName || account.name_ar}`,
-      sign: 'reports',
+      icon: 'reports',
       note: 'عرض تفصيلي لجميع القيود المرحلة، الفواتير، وسندات القبض والصرف والرصيد التراكمي المتحرك.',
     })}
       <div class="modal-body">

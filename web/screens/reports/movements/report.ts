@@ -35,7 +35,7 @@ export function movementCells(move: Movement) {
     number: move.move_number || '-',
     product: move.product_name,
     article: `${product_sku ?? ''}${unit_label ? ` (${unit_label})` : ''}`,
-    place: move.warehouse_display || move.warehouse_name || '-',
+    warehouse: move.warehouse_display || move.warehouse_name || '-',
     type: move.type_label || move.type,
     reference: move.reference_doc === 'MANUAL' ? 'يدوي' : move.reference_doc || '-',
     party: move.party_name || '-',

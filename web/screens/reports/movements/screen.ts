@@ -259,7 +259,7 @@ function movementRow(move: Movement): Html {
   return html`<tr>
     <td class="code">${cells.number}<small class="cell-note">${cells.moment}</small></td>
     <td><span class="strong">${cells.product}</span><small class="cell-note">${cells.article}</small></td>
-    <td>${cells.place}<small class="cell-note">${cells.party}</small></td>
+    <td>${cells.warehouse}<small class="cell-note">${cells.party}</small></td>
     <td>${badge(cells.type, TONES[move.type_category] ?? 'quiet')}<small class="cell-note">${bidi(cells.reference)}</small></td>
     <td class="num strong ${quantity.look}">${quantity.text}</td>
     <td class="num">${cells.cost}</td><td class="num">${cells.value}</td>

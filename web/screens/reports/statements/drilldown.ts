@@ -40,7 +40,7 @@ export function openLineItemDrilldownModal(tab: StatementTab, key: string, label
   if (accounts.length === 0) showToast('لا توجد حسابات فرعية مساهمة في هذا البند.', 'warning')
   else
     void openModal(
-      html`${modalHeader({ title: 'استعراض الحسابات التفصيلية المساهمة', sign: 'search', note: label })}
+      html`${modalHeader({ title: 'استعراض الحسابات التفصيلية المساهمة', icon: 'search', note: label })}
       <div class="modal-body"><div class="table-wrap"><table class="table">
         <thead><tr><th>كود الحساب</th><th>اسم الحساب</th><th>النوع</th><th>الطبيعة</th><th class="num">حركة مدين</th><th class="num">حركة دائن</th
           ><th class="num">المساهمة الصافية</th><th>دفتر الأستاذ</th></tr></thead>

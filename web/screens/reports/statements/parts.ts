@@ -17,6 +17,6 @@ export function lineOf(
   group: readonly string[] | undefined,
   line: string,
 ): BalanceLine | undefined {
-  const place = (group ?? []).reduce<unknown>((part, name) => Object(part)[name], sheet)
-  return Object(place)[line] as BalanceLine | undefined
+  const lines = (group ?? []).reduce<unknown>((part, name) => Object(part)[name], sheet)
+  return Object(lines)[line] as BalanceLine | undefined
 }

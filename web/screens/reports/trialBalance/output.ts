@@ -147,9 +147,9 @@ const TOTAL = { backgroundColor: '#1E293B', textColor: '#FFFFFF', fontWeight: 'b
 
 function sheetRows(report: TrialBalanceStatement): SheetData {
   const { company, filters, totals } = report
-  const places = getExcelNumFmt(company.decimals)
+  const digits = getExcelNumFmt(company.decimals)
   const amount = (value: number) =>
-    ({ value, format: `${places};[Red]-${places};"-"`, align: 'right' }) as const
+    ({ value, format: `${digits};[Red]-${digits};"-"`, align: 'right' }) as const
   const part = partOf(report)
   const warnings = [filters.includeDrafts && DRAFTS_IN_SHEET, plainBidi(openingWarning(report))].filter(
     Boolean,

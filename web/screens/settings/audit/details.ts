@@ -14,7 +14,7 @@ import { COLUMNS, cellOf, entityCell } from './columns.ts'
 export async function showAuditDetailsModal(id: string): Promise<void> {
   const row = await loadInDialog(
     {
-      heading: { title: 'تفاصيل العملية', sign: 'search' },
+      heading: { title: 'تفاصيل العملية', icon: 'search' },
       size: 'modal-lg',
       wait: 'جاري تحميل تفاصيل العملية...',
       failed: 'تعذر تحميل تفاصيل العملية',
@@ -23,7 +23,7 @@ export async function showAuditDetailsModal(id: string): Promise<void> {
   )
   if (!row) return
   void openModal(
-    html`${modalHeader({ title: `تفاصيل العملية: ${row.action_label}`, sign: 'search' })}
+    html`${modalHeader({ title: `تفاصيل العملية: ${row.action_label}`, icon: 'search' })}
       <div class="modal-body audit-details">${basics(row)}${summary(row)}${changes(row)}${technical(row)}</div>
       <footer class="modal-footer">${cancelButton('إغلاق النافذة')}</footer>`,
     'modal-lg',

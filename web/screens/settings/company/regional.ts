@@ -58,7 +58,7 @@ const DATE_FORMATS = [
   { id: 'MM/DD/YYYY', name: 'شهر/يوم/سنة — 12/31/2026' },
 ]
 
-const DECIMALS = [0, 1, 2, 3, 4].map((places) => ({ id: places, name: (1234).toFixed(places) }))
+const DECIMALS = [0, 1, 2, 3, 4].map((decimals) => ({ id: decimals, name: (1234).toFixed(decimals) }))
 
 const MONTH_STARTS = Array.from({ length: 12 }, (_, month) => ({
   id: `${String(month + 1).padStart(2, '0')}-01`,

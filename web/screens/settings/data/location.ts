@@ -125,7 +125,7 @@ const FIELD = 'target-migration-path'
 export function openMigrateLocationModal(currentPath: string): void {
   const proposed = currentPath.startsWith('C') ? 'D:\\QORVELIUM Data' : 'C:\\QORVELIUM Data'
   void openModal(
-    html`${modalHeader({ title: 'معالج نقل موقع تخزين البيانات بأمان', sign: 'folder' })}
+    html`${modalHeader({ title: 'معالج نقل موقع تخزين البيانات بأمان', icon: 'folder' })}
       <div class="modal-body">
         ${SAFETY_STEPS}
         ${targetField(FIELD, pickFolderForMigration, proposed)}

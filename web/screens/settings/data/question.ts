@@ -2,7 +2,7 @@ import { accepted, confirmDialog, type Html, type IconName } from '../../../kit/
 
 export interface ActionQuestion {
   title: string
-  sign?: IconName
+  icon?: IconName
   text: string
   more?: Html
   label: string

@@ -49,8 +49,8 @@ export const relocationPane = (): Html => html`<section class="card">
 const input = () => document.getElementById(FIELD) as HTMLInputElement | null
 
 export async function pickUnifiedFolderForMigration(): Promise<void> {
-  const place = input()
-  if (place) await pickFolder(place)
+  const field = input()
+  if (field) await pickFolder(field)
 }
 
 /** The trimmed path of the field. Shows a warning if it is empty. */
@@ -89,7 +89,7 @@ export async function executeUnifiedStorageMigration(): Promise<void> {
 
 const questionFor = (target: string) => ({
   title: 'تأكيد نقل موقع تخزين البيانات:',
-  sign: 'warning' as const,
+  icon: 'warning' as const,
   text: 'أنت على وشك نقل كامل ملفات قاعدة البيانات والنسخ الاحتياطية والمستندات إلى:',
   more: html`<p>${pathText(`"${target}"`)}</p>
     ${notice('info', 'shield', html`سيقوم النظام تلقائياً بإنشاء لقطة أمان احتياطية والتحقق من البصمة الرقمية (SHA-256 Checksum) قبل التبديل.`)}

@@ -107,7 +107,7 @@ export async function executeSafeReset(): Promise<void> {
 
 const LAST_QUESTION = {
   title: 'تحذير نهائي',
-  sign: 'warning' as const,
+  icon: 'warning' as const,
   text: 'تحذير نهائي: هل أنت متأكد من رغبتك في حذف كافة المعاملات والعمليات وتصفير الأرصدة؟ لا يمكن التراجع عن هذا الإجراء.',
   label: 'حذف بيانات العمليات',
 }

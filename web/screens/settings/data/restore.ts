@@ -193,7 +193,7 @@ export async function confirmAndExecuteRestore(): Promise<void> {
 
 const restoreQuestion = (filePath: string, companyName: string, isForeign: boolean) => ({
   title: 'تحذير أمان هام:',
-  sign: 'warning' as const,
+  icon: 'warning' as const,
   text: 'أنت على وشك استعادة قاعدة البيانات من النسخة الاحتياطية:',
   more: html`<p>${pathText(`"${filePath}"`)}</p>
     <p>هذا الإجراء سيقوم باستبدال قاعدة البيانات الحالية ببيانات المنشأة (<bdi>${companyName}</bdi>).</p>

@@ -106,9 +106,9 @@ const statusView = ({
     <section class="card">
       <header class="card-header"><h2 class="card-title">موقع البيانات على جهاز الخادم</h2></header>
       <dl class="places">
-        ${place('مجلد البيانات', dataPath, openButton(dataPath))}
-        ${place('ملف قاعدة البيانات', database.path)}
-        ${place('مجلد النسخ الاحتياطية', backup.folder, openButton(backup.folder))}
+        ${pathRow('مجلد البيانات', dataPath, openButton(dataPath))}
+        ${pathRow('ملف قاعدة البيانات', database.path)}
+        ${pathRow('مجلد النسخ الاحتياطية', backup.folder, openButton(backup.folder))}
         ${lastMigration && html`<div><dt>آخر عملية نقل</dt><dd>${pathText(lastMigration.fromPath)}</dd><dd><bdi>${formatMovementDateTime(lastMigration.migratedAt)}</bdi></dd></div>`}
       </dl>
       <ul class="folders">${Object.entries(subdirectories).map(([name, { exists, filesCount }]) => {
@@ -136,7 +136,7 @@ const integrityText = (integrity: string): Html =>
     ? badge('سليمة ومتصلة', 'success')
     : html`${badge('تحتاج إلى فحص', 'danger')} <bdi>${integrity}</bdi>`
 
-const place = (label: string, path: string, more?: Html): Html =>
+const pathRow = (label: string, path: string, more?: Html): Html =>
   html`<div><dt>${label}</dt><dd>${pathText(path)}</dd><dd class="toolbar">${copyButton(path)}${more}</dd></div>`
 
 const NO_BACKUPS = statusCard({

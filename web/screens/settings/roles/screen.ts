@@ -140,7 +140,7 @@ async function openCreateRoleModal(): Promise<void> {
   redraw('.role-matrix', matrixCard())
   const created = await openForm<{ name: string; description: string }, { id: string }>({
     title: 'إنشاء دور مخصص',
-    sign: 'shield',
+    icon: 'shield',
     body: html`
       ${inputField({ id: 'name', label: 'اسم الدور', required: true, more: html`placeholder="مثال: مراقب جودة"` })}
       ${textareaField({ id: 'description', label: 'الوصف', more: html`placeholder="اكتب وصفاً مختصراً لمهام وصلاحيات هذا الدور..."` })}`,

@@ -98,8 +98,8 @@ function supportCard(contact: Contact): Html {
   </section>`
 }
 
-const tile = (sign: IconName, title: string, text: Html, note?: Html | false): Html =>
-  html`<div class="about-tile">${icon(sign)}<div><h3>${title}</h3><p class="strong">${text}</p>${note && html`<p class="cell-note">${note}</p>`}</div></div>`
+const tile = (iconName: IconName, title: string, text: Html, note?: Html | false): Html =>
+  html`<div class="about-tile">${icon(iconName)}<div><h3>${title}</h3><p class="strong">${text}</p>${note && html`<p class="cell-note">${note}</p>`}</div></div>`
 
 const redraw = () => renderAboutAndUpdates(currentView() as HTMLElement)
 

@@ -35,7 +35,7 @@ export async function openTechnicalSupportModal(): Promise<void> {
   openModal(
     html`${modalHeader({
       title: 'الدعم الفني ومعلومات المنظومة',
-      sign: 'phone',
+      icon: 'phone',
       note: 'بيانات التواصل المعتمدة وقنوات المساعدة لشركة VUVIDAZUR AZE',
     })}<div class="modal-body" id="support-content">${loadingCard('جاري استرجاع بيانات الدعم الفني وتشخيص النظام...')}</div>`,
   )

@@ -44,7 +44,7 @@ export const signInName = ({ username, email }: CompanyUser): string =>
 export function openInviteDialog(roles: RolesAnswer): Promise<Success<unknown> | null> {
   return openUserDialog(roles, [], {
     title: 'إضافة / دعوة مستخدم جديد وتحديد الصلاحيات',
-    sign: 'plus',
+    icon: 'plus',
     body: html`
       ${userNameField()}
       ${inputField({ id: 'name', label: 'الاسم الكامل', required: true, more: html`placeholder="مثال: أحمد محمد علي"` })}
@@ -62,7 +62,7 @@ export function openEditDialog(user: CompanyUser, roles: RolesAnswer): Promise<S
   const role = { stored: user.role_id, storedName: user.role_name ?? undefined, none: '-- بدون دور محدد --' }
   return openUserDialog(roles, user.direct_permissions, {
     title: `تعديل بيانات وصلاحيات المستخدم — ${user.name}`,
-    sign: 'settings',
+    icon: 'settings',
     body: html`
       ${userNameField(signInName(user))}
       ${inputField({ id: 'name', label: 'الاسم الكامل', required: true, value: user.name })}

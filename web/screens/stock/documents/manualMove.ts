@@ -193,7 +193,7 @@ async function openStockMoveModal(): Promise<void> {
   let sent: Fields | undefined
   const saved = await openForm<Fields, unknown>({
     title: 'تسجيل حركة مخزنية يدوية',
-    sign: 'plus',
+    icon: 'plus',
     pickers: [move.products],
     body: html`<div class="form-grid">
         ${

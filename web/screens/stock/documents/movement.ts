@@ -49,7 +49,7 @@ async function openStockMovementDetailsModal(id: string): Promise<void> {
 function show(move: Move): void {
   const isIn = move.direction === 'IN'
   void openModal(
-    html`${modalHeader({ title: `تفاصيل حركة المخزون: ${move.move_number}`, sign: 'inventory' })}
+    html`${modalHeader({ title: `تفاصيل حركة المخزون: ${move.move_number}`, icon: 'inventory' })}
       <div class="modal-body">
         <div class="invoice-marks">${badge(isIn ? 'وارد (+)' : 'صادر (-)', isIn ? 'success' : 'danger')}
           ${badge(move.type_label, 'info')} ${badge(move.status_label, 'quiet')}</div>

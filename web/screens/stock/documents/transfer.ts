@@ -201,19 +201,22 @@ const isOffered = (product: ProductAnswer): boolean => Boolean(product.is_active
 
 async function openStockTransferModal(defaultSourceId = '', defaultDestId = ''): Promise<void> {
   if (!assertFiscalYearModifiable()) return
-  const [places, goods] = await Promise.all([
+  const [warehouses, products] = await Promise.all([
     callApi<WarehouseAnswer[]>('GET', 'tenant/warehouses'),
     callApi<ProductAnswer[]>('GET', 'tenant/products'),
   ])
-  if (!places.ok || !goods.ok)
-    return showToast((!places.ok && places.message) || (!goods.ok && goods.message) || '', 'error')
-  const warehouses = recordChoices(inUse(places.data))
-  const lines = new TransferLines(goods.data.filter(isOffered))
+  if (!warehouses.ok || !products.ok)
+    return showToast(
+      (!warehouses.ok && warehouses.message) || (!products.ok && products.message) || '',
+      'error',
+    )
+  const choices = recordChoices(inUse(warehouses.data))
+  const lines = new TransferLines(products.data.filter(isOffered))
   const choice = (id: 'fromWarehouseId' | 'toWarehouseId', label: string, none: string, stored: string) =>
-    selectField({ id, label, required: true, options: selectOptions(warehouses, { stored, none }) })
+    selectField({ id, label, required: true, options: selectOptions(choices, { stored, none }) })
   const saved = await openForm<Fields, unknown>({
     title: 'التحويل بين المستودعات (Inter-Warehouse Transfer)',
-    sign: 'transfer',
+    icon: 'transfer',
     size: 'modal-lg',
     pickers: [lines],
     body: html`<div class="form-grid">

@@ -49,7 +49,7 @@ async function openViewWarehouseDocModal(id: string): Promise<void> {
   const opening = mayBeOpening ? await loadOpeningGoods('warehouse-documents', id) : []
   if (!isLatest()) return
   void openModal(
-    html`${modalHeader({ title: `تفاصيل السند المخزني: ${document.document_number}`, sign: 'inventory' })}
+    html`${modalHeader({ title: `تفاصيل السند المخزني: ${document.document_number}`, icon: 'inventory' })}
       <div class="modal-body">
         <div class="invoice-marks">${wordBadge(KIND_WORDS, document.doc_type)} ${wordBadge(STATE_WORDS, stateOf(document))}</div>
         ${facts(document)}
@@ -151,7 +151,7 @@ async function handleReverseWarehouseDoc(id: string): Promise<void> {
   if (!proposed) return
   const reversed = await reasonDialog<ReversalFields, unknown>({
     title: 'عكس وإلغاء سند مخزني',
-    sign: 'warning',
+    icon: 'warning',
     size: 'modal-md',
     label: 'سبب العكس والإلغاء',
     text: 'تنبيه مخزني: سيتم إنشاء سند عكسي معاكس آلياً لإعادة ضبط الأرصدة المخزنية وحركات الأصناف وحفظ المسار الرقابي.',

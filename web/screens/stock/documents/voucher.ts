@@ -365,7 +365,7 @@ async function openVoucher(texts: Texts, warehouseId = '', productId?: string): 
   const voucher = new Voucher(texts, productId)
   const saved = await openForm<Fields, string>({
     title: texts.title,
-    sign: 'plus',
+    icon: 'plus',
     body: html`<div class="form-grid">
       ${selectField({
         id: 'warehouseId',

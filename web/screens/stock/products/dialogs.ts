@@ -63,7 +63,7 @@ async function openAddProductModal(): Promise<void> {
   const warehouses = await loadWarehouses()
   const saved = await openForm<Fields, ProductAnswer>({
     title: 'إضافة منتج / صنف جديد',
-    sign: 'plus',
+    icon: 'plus',
     size: 'modal-lg',
     body: html`${productFields('prod')}
       <div id="prod-places">${warehousesOfNew(warehouses)}</div>
@@ -151,7 +151,7 @@ async function openEditProductModal(id: string): Promise<void> {
   })
   const saved = await openForm<Fields, ProductAnswer>({
     title: `تعديل بيانات المنتج: ${name}`,
-    sign: 'edit',
+    icon: 'edit',
     size: 'modal-lg',
     body: html`${productFields('edit-prod', product, opening.length > 0 ? OPENING_COST_HINT : undefined)}
       ${warehousesOfStored(product, warehouses)}
@@ -210,7 +210,7 @@ async function deleteProduct(id: string, name: string): Promise<void> {
   let form: HTMLFormElement | undefined
   const deleted = await openForm<{ 'del-prod-txpassword': string }, unknown>({
     title: `حذف المنتج (${name})`,
-    sign: 'delete',
+    icon: 'delete',
     body: html`${notice(
       'danger',
       'warning',

@@ -80,7 +80,7 @@ async function loadYears(): Promise<{ years: Year[]; current: Year | undefined }
 /** Ignores the answers to earlier calls. */
 async function openProductLedgerModal(productId: string, filters: LedgerFilters = {}): Promise<void> {
   const isLatest = latest(openProductLedgerModal, document.getElementById('modal-container'))
-  const [places, { years, current }] = await Promise.all([
+  const [warehouses, { years, current }] = await Promise.all([
     callApi<WarehouseAnswer[]>('GET', 'tenant/warehouses'),
     loadYears(),
   ])
@@ -96,7 +96,7 @@ async function openProductLedgerModal(productId: string, filters: LedgerFilters 
   const answer = await callApi<Ledger>('GET', `tenant/products/${productId}/ledger${queryOf(asked)}`)
   if (!isLatest()) return
   if (!answer.ok) return showToast(answer.message || 'فشل تحميل سجل حركة الصنف.', 'error')
-  shown = { ...answer.data, productId, asked, years, warehouses: places.ok ? places.data : [] }
+  shown = { ...answer.data, productId, asked, years, warehouses: warehouses.ok ? warehouses.data : [] }
   show(shown)
 }
 
@@ -109,7 +109,7 @@ function show(ledger: ShownLedger): void {
   void openModal(
     html`${modalHeader({
       title: `سجل حركة الصنف: ${product.name} (${product.sku ?? ''})`,
-      sign: 'history',
+      icon: 'history',
       note: `الباركود: ${product.barcode || 'غير محدد'} | وحدة القياس: ${unitOf(ledger, 'قطعة')} | سعر التكلفة: ${costText(product.cost_price)} | سعر البيع: ${priceText(product.sale_price)} | الرصيد الإجمالي الحالي: ${product.current_stock}`,
     })}
       <div class="modal-body">
@@ -204,7 +204,7 @@ function ledgerCells(move: Movement) {
     date: formatShortDate(move.move_date),
     document: move.reference_doc || move.move_number || '-',
     type: move.type_label || move.type,
-    place: move.warehouse_name || '-',
+    warehouse: move.warehouse_name || '-',
     incoming: in_quantity > 0 ? `+${in_quantity}` : '-',
     outgoing: out_quantity > 0 ? `-${out_quantity}` : '-',
     cost: unit_cost > 0 ? costText(unit_cost) : '-',
@@ -220,7 +220,7 @@ function ledgerRow(move: Movement): Html {
   const cells = ledgerCells(move)
   return html`<tr>
     <td class="nowrap">${cells.date}</td><td class="code">${cells.document}</td><td>${badge(cells.type, TONES[move.type])}</td>
-    <td>${cells.place}</td><td class="num text-success"><bdi>${cells.incoming}</bdi></td><td class="num text-danger"><bdi>${cells.outgoing}</bdi></td>
+    <td>${cells.warehouse}</td><td class="num text-success"><bdi>${cells.incoming}</bdi></td><td class="num text-danger"><bdi>${cells.outgoing}</bdi></td>
     <td class="num">${cells.cost}</td><td class="num">${cells.value}</td><td class="num strong">${cells.balance}</td>
     <td>${cells.party}</td><td>${move.created_by || '-'}</td>
     ${
@@ -297,7 +297,7 @@ function ledgerPaper(ledger: ShownLedger): string {
         <tbody>${movements.map((move, index) => {
           const cells = ledgerCells(move)
           return html`<tr><td class="print-ordinal">${index + 1}</td><td>${cells.date}</td><td><bdi>${bidiWithCodes(cells.document)}</bdi></td><td>${cells.type}</td>
-            <td>${cells.place}</td><td class="num">${cells.incoming}</td><td class="num">${cells.outgoing}</td><td class="num">${cells.cost}</td>
+            <td>${cells.warehouse}</td><td class="num">${cells.incoming}</td><td class="num">${cells.outgoing}</td><td class="num">${cells.cost}</td>
             <td class="num">${cells.value}</td><td class="num"><b>${cells.balance}</b></td><td>${bidiWithCodes(cells.party)}</td></tr>`
         })}${
           movements.length === 0 &&

@@ -51,7 +51,7 @@ async function correctOpening(holder: Holder, id: string): Promise<void> {
   const goods = await loadOpeningGoods(holder, id)
   const corrected = await openForm<Record<string, string>, unknown>({
     title: 'تصحيح الرصيد المخزني الافتتاحي',
-    sign: 'edit',
+    icon: 'edit',
     size: 'modal-lg',
     body: html`${notice(
       'info',

@@ -18,8 +18,12 @@ export function isWholePack({ unit, pieces }: Pick<PackState, 'unit' | 'pieces'>
 }
 
 /** A stored pack price counts as typed if it differs from the price of its pieces. */
-export const wasTyped = (packPrice: number | null, price: number, pieces: number, places: number): boolean =>
-  packPrice !== null && packPrice !== roundDec(price * pieces, places)
+export const wasTyped = (
+  packPrice: number | null,
+  price: number,
+  pieces: number,
+  decimals: number,
+): boolean => packPrice !== null && packPrice !== roundDec(price * pieces, decimals)
 
 /**
  * The pack prices to write after `source` has changed, or null if there is no pack. A typed price is kept unless its
@@ -28,14 +32,14 @@ export const wasTyped = (packPrice: number | null, price: number, pieces: number
 export function packPrices(
   state: PackState,
   source: PackSource,
-  places: number,
+  decimals: number,
 ): Partial<Record<'cost' | 'sale', string>> | null {
   if (!isWholePack(state)) return null
   const written: Partial<Record<'cost' | 'sale', string>> = {}
   for (const price of ['cost', 'sale'] as const) {
     if (state.typed[price] && ![price, 'unit', 'pieces'].includes(source)) continue
     const base = state[price]
-    written[price] = base > 0 ? roundDec(base * state.pieces, places).toFixed(places) : ''
+    written[price] = base > 0 ? roundDec(base * state.pieces, decimals).toFixed(decimals) : ''
   }
   return written
 }

@@ -31,7 +31,7 @@ async function openLowStockReportModal(): Promise<void> {
   void openModal(
     html`${modalHeader({
       title: TITLE,
-      sign: 'warning',
+      icon: 'warning',
       note: 'الأصناف التي وصلت للحد الأدنى أو نفدت كلياً وتحتاج للتوريد',
     })}
       <div class="modal-body" id="low-stock">${loadingCard('جاري تحميل تقرير نواقص المخزون وحد إعادة الطلب...')}</div>

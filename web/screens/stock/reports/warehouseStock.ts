@@ -85,7 +85,7 @@ const title = ({ warehouse }: Report): string => `تقرير رصيد أصناف
 
 function showEmpty(shown: Report): void {
   void openModal(
-    html`${modalHeader({ title: title(shown), sign: 'inventory', note: subtitleOf(shown) })}
+    html`${modalHeader({ title: title(shown), icon: 'inventory', note: subtitleOf(shown) })}
       <div class="modal-body">${statusCard({
         state: 'empty',
         title: 'لا توجد أصناف مرتبطة بهذا المستودع حالياً',
@@ -106,7 +106,7 @@ function showFull(shown: Report): void {
   const { summary, warehouse, items } = shown
   const choices = Object.entries(STATES).map(([id, { text }]) => ({ id, name: `${text} فقط` }))
   void openModal(
-    html`${modalHeader({ title: title(shown), sign: 'inventory', note: `${subtitleOf(shown)} | الموقع: ${warehouse.location || '-'}` })}
+    html`${modalHeader({ title: title(shown), icon: 'inventory', note: `${subtitleOf(shown)} | الموقع: ${warehouse.location || '-'}` })}
       <div class="modal-body">
         <div class="figures figures-row invoice-figures">
           ${figureCard('إجمالي الأصناف', `${summary.itemsCount} صنف`)}

@@ -112,12 +112,12 @@ async function openView(side: Side, id: string, returnPaymentId = ''): Promise<v
   if (!invoice) return
   const texts = TEXTS[side]
   void openModal(
-    html`${modalHeader({ title: `${texts.title} (${invoice.invoice_number})`, sign: 'document' })}
+    html`${modalHeader({ title: `${texts.title} (${invoice.invoice_number})`, icon: 'document' })}
       <div class="modal-body">
         <div class="invoice-marks">
           ${wordBadge(INVOICE_WORDS, invoiceState(invoice, openAmountTolerance()))}
           ${side === 'sales' && isEgyptCompany() && wordBadge(TAX_AUTHORITY, taxState(invoice))}
-          ${returnPaymentId && button({ text: 'العودة لسند الدفع', sign: 'view', call: 'openViewPaymentModal', args: [returnPaymentId] })}
+          ${returnPaymentId && button({ text: 'العودة لسند الدفع', icon: 'view', call: 'openViewPaymentModal', args: [returnPaymentId] })}
         </div>
         <div class="invoice-boxes">${partyBox(side, invoice)}${invoiceBox(texts, invoice)}</div>
         ${linesTable(side, invoice)}
@@ -148,13 +148,13 @@ function partyBox(side: Side, invoice: InvoiceAnswer): Html {
 
 function invoiceBox({ warehouse }: Texts, invoice: InvoiceAnswer): Html {
   const { warehouse_name, warehouse_code, journal_entry_number, created_by, notes } = invoice
-  const place = `${warehouse_name || 'المخزن الرئيسي'}${warehouse_code ? ` (${warehouse_code})` : ''}`
+  const warehouseText = `${warehouse_name || 'المخزن الرئيسي'}${warehouse_code ? ` (${warehouse_code})` : ''}`
   return html`<section class="card">
     <h3 class="card-title">بيانات الفاتورة</h3>
     <dl class="facts">
       ${fact('تاريخ الفاتورة:', invoice.invoice_date)}
       ${fact('تاريخ الاستحقاق:', invoice.due_date)}
-      ${fact(warehouse, place)}
+      ${fact(warehouse, warehouseText)}
       ${fact('قيد اليومية:', journal_entry_number || 'قيد تلقائي / غير مرحل')}
       ${fact('حررت بواسطة:', created_by || 'User')}
       ${notes && fact('ملاحظات:', notes)}
@@ -208,7 +208,7 @@ function payments(side: Side, invoice: InvoiceAnswer): Html {
   return html`<div class="invoice-payments">
       <h3 class="card-title">${texts.payments} (${vouchers.length})</h3>
       ${kept && invoice.status === 'DRAFT' && html`<p class="text-soft">مدفوع مع المسودة: <b>${moneyText(kept.amount)}</b>. يُسجل سنده عند ترحيل الفاتورة.</p>`}
-      ${mayPay && button({ ...texts.pay, sign: 'money', args: [id, partyId, remaining, invoice_number] })}
+      ${mayPay && button({ ...texts.pay, icon: 'money', args: [id, partyId, remaining, invoice_number] })}
     </div>
     ${
       vouchers.length === 0
@@ -235,23 +235,23 @@ function paymentRow(voucher: Payment): Html {
     <td>${voucher.account_name || voucher.account_code || '-'}</td>
     <td>${reference || '-'}</td>
     <td>${status === 'POSTED' ? badge('معتمد', 'info') : badge('ملغي', 'quiet')}</td>
-    <td class="table-actions">${button({ text: 'معاينة وطباعة إيصال السند', sign: 'print', call: 'openPrintPaymentVoucher', args: [id], isSmall: true })}</td>
+    <td class="table-actions">${button({ text: 'معاينة وطباعة إيصال السند', icon: 'print', call: 'openPrintPaymentVoucher', args: [id], isSmall: true })}</td>
   </tr>`
 }
 
 type ViewButton = Call & {
   text: string
-  sign?: IconName
+  icon?: IconName
   look?: string
   /** Shows only the icon, with the text as its tooltip. */
   isSmall?: true
 }
 
 /** Returns nothing if the user has no right to the member that it calls. */
-function button({ text, call, args = [], sign, look = '', isSmall }: ViewButton): Html {
+function button({ text, call, args = [], icon: iconName, look = '', isSmall }: ViewButton): Html {
   if (!hasMember(call)) return html``
   return html`<button type="button" class="btn ${look} ${isSmall && 'btn-sm btn-quiet'}" ${isSmall && html`title="${text}" aria-label="${text}"`}
-    ${callOnClick(call, ...args)}>${sign && icon(sign)}${!isSmall && text}</button>`
+    ${callOnClick(call, ...args)}>${iconName && icon(iconName)}${!isSmall && text}</button>`
 }
 
 /** An invoice of another fiscal year can only be voided here. To correct it, the user switches to that year. */
@@ -265,7 +265,7 @@ function actionsOf(side: Side, invoice: InvoiceAnswer): ViewButton[] {
   const state = invoiceState(invoice, openAmountTolerance())
   const print: ViewButton = {
     text: 'معاينة وطباعة الفاتورة',
-    sign: 'print',
+    icon: 'print',
     call: 'openInvoicePrintPreview',
     args: [id, TEXTS[side].kind],
   }
@@ -273,7 +273,7 @@ function actionsOf(side: Side, invoice: InvoiceAnswer): ViewButton[] {
   if (state === 'VOID') return prints
   const cancel: ViewButton = {
     text: 'إلغاء الفاتورة',
-    sign: 'close',
+    icon: 'close',
     call: side === 'sales' ? 'openVoidSalesInvoiceModal' : 'openVoidPurchaseInvoiceModal',
     args: [id, invoice_number],
     look: 'btn-quiet text-danger',
@@ -282,7 +282,7 @@ function actionsOf(side: Side, invoice: InvoiceAnswer): ViewButton[] {
     const submit: ViewButton = { text: 'إرسال للضرائب', call: 'openEtaSubmitModal', args: [id] }
     const edit: ViewButton = {
       text: 'تعديل الفاتورة',
-      sign: 'edit',
+      icon: 'edit',
       call: 'openEditSalesInvoiceModal',
       args: [id],
     }
@@ -300,7 +300,7 @@ function actionsOf(side: Side, invoice: InvoiceAnswer): ViewButton[] {
   }
   const correct: ViewButton = {
     text: 'تصحيح الفاتورة',
-    sign: 'edit',
+    icon: 'edit',
     call: 'openEditPurchaseInvoiceModal',
     args: [id],
   }

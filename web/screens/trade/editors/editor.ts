@@ -190,7 +190,7 @@ class InvoiceEditor {
     let sent: Fields | undefined
     const saved = await openForm<Fields & FieldValues<Fields>, InvoiceAnswer>({
       title: stored ? `${correctionTitle} (${stored.invoice_number})` : title,
-      sign: stored ? 'edit' : 'plus',
+      icon: stored ? 'edit' : 'plus',
       size: 'modal-xl',
       body: html`${this.#head(warehouseId)}${amountFields(side, stored)}${payment}${stored && correctionFields(side, stored)}`,
       pickers: [this.#party, search, this.#lines],
@@ -397,15 +397,15 @@ class InvoiceEditor {
   /** Checks the form. If no customer or supplier is chosen for the unpaid rest, asks whether that is meant. */
   async #findRefusal(fields: Fields, paid: number): Promise<Failure | undefined> {
     const { prefix, noWarehouse, noAccount, noParty } = this.#texts
-    const posts = !this.#stored && !fields.asDraft
-    if (posts && !fields.warehouse_id && this.#lists.warehouses.length > 0)
+    const isPosting = !this.#stored && !fields.asDraft
+    if (isPosting && !fields.warehouse_id && this.#lists.warehouses.length > 0)
       return refusedField('warehouse_id', noWarehouse)
     if (paid > 0 && !fields.account_id) return refusedField(`${prefix}-payment-account-id`, noAccount)
     if (this.#lines.count === 0) return refused('يجب إضافة بند واحد على الأقل بالفاتورة')
     const empty = this.#lines.findWithoutQuantity()
     if (empty) return refused(`أدخل كمية البند رقم ${empty}، أو احذف السطر.`)
     const question =
-      (posts || this.#raisesDebt()) && unpaidQuestion(this.#side, fields.party, this.#unpaid(paid))
+      (isPosting || this.#raisesDebt()) && unpaidQuestion(this.#side, fields.party, this.#unpaid(paid))
     return question && !(await askToConfirm(question)) ? refusedField(this.#party.id, noParty) : undefined
   }
 
@@ -478,7 +478,7 @@ const ACCEPTED_INVOICE_NOTICE = html`<b>تنبيه قانوني:</b> هذه ال
 
 function explain(title: string, text: Html): void {
   void openModal(
-    html`${modalHeader({ title, sign: 'warning' })}<div class="modal-body">${notice('danger', 'warning', text)}</div>
+    html`${modalHeader({ title, icon: 'warning' })}<div class="modal-body">${notice('danger', 'warning', text)}</div>
       <footer class="modal-footer">${cancelButton('إغلاق')}</footer>`,
     'modal-md',
   )

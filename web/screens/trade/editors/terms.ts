@@ -13,7 +13,7 @@ export async function openPurchaseTerms(invoice: InvoiceAnswer): Promise<void> {
   const { paths, mutation } = SIDES.purchases
   const saved = await openForm<{ due_date: string; notes: string; managerPassword: string }, InvoiceAnswer>({
     title: `تعديل فاتورة المشتريات (${invoice_number})`,
-    sign: 'edit',
+    icon: 'edit',
     body: html`${notice(
       'info',
       'info',

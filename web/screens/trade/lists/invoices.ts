@@ -146,7 +146,7 @@ for (const side of ['sales', 'purchases'] as const) {
       {
         key: 'status',
         label: 'الحالة',
-        value: (invoice, place) => (place === 'workbook' ? invoice.status : invoiceState(invoice)),
+        value: (invoice, medium) => (medium === 'workbook' ? invoice.status : invoiceState(invoice)),
         words: INVOICE_WORDS,
       },
     ],
@@ -159,7 +159,7 @@ function actionsOf(side: Side, register: Register, invoice: ListedInvoice): (Row
   const { calls, kind } = register
   const { id, invoice_number: number, status } = invoice
   const { party, keys } = SIDES[side]
-  const inBooks = isPosted(invoice)
+  const isInBooks = isPosted(invoice)
   const remaining = remainingOf(invoice)
   const partyId = invoice[`${party}_id`] ?? ''
   const mayEdit = hasPermission(register.editKey)
@@ -173,7 +173,7 @@ function actionsOf(side: Side, register: Register, invoice: ListedInvoice): (Row
     },
     status === 'DRAFT' &&
       hasPermission(keys.post) && { text: 'ترحيل الفاتورة', tone: 'primary', call: calls.post, args: [id] },
-    inBooks &&
+    isInBooks &&
       remaining > 0 &&
       hasPermission(register.payKey) && {
         text: register.payText,
@@ -182,7 +182,7 @@ function actionsOf(side: Side, register: Register, invoice: ListedInvoice): (Row
         args: [id, partyId, remaining, number],
       },
     side === 'sales' &&
-      inBooks &&
+      isInBooks &&
       isEgyptCompany() &&
       hasPermission(keys.post) && {
         text: 'الضرائب',
@@ -190,7 +190,7 @@ function actionsOf(side: Side, register: Register, invoice: ListedInvoice): (Row
         call: 'openEtaSubmitModal',
         args: [id],
       },
-    inBooks &&
+    isInBooks &&
       hasPermission(keys.create) && {
         text: 'مردود',
         tooltip: side === 'sales' ? 'إنشاء فاتورة مردود مبيعات' : 'إنشاء فاتورة مردود مشتريات',

@@ -136,7 +136,7 @@ class ReturnEditor {
     let sent: Fields | undefined
     const saved = await openForm<Fields & FieldValues<Fields>, ReturnAnswer>({
       title: this.#replaced ? `${correct} (${this.#replaced.return_number})` : create,
-      sign: 'return',
+      icon: 'return',
       size: 'modal-xl',
       body: this.#body(accounts),
       pickers: [this.#picker, this.#lines],

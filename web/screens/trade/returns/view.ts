@@ -48,7 +48,7 @@ async function openView(side: Side, id: string): Promise<void> {
   const { returnCalls: calls } = SIDES[side]
   const { return_number, status, subtotal, discount_amount, tax_amount, total_amount } = returned
   void openModal(
-    html`${modalHeader({ title: `${texts.view} ${return_number}`, sign: 'return' })}
+    html`${modalHeader({ title: `${texts.view} ${return_number}`, icon: 'return' })}
       <div class="modal-body">
         <div class="invoice-marks">${wordBadge(RETURN_STATES, status)}</div>
         ${facts(side, returned)}

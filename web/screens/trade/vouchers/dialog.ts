@@ -130,7 +130,7 @@ class VoucherEditor {
     const { title, save } = KINDS[this.#type]
     const saved = await openForm<Fields & Record<keyof Fields, string>, Voucher>({
       title,
-      sign: 'money',
+      icon: 'money',
       size: 'modal-lg',
       body: this.#body(accounts),
       pickers: this.#hasNoParty ? [] : [this.#accountPicker],

@@ -130,10 +130,10 @@ const INVOICE_STATUS: Words = {
 }
 
 /** An open status with nothing remaining means that the invoice was returned on account. */
-export function invoiceStatusOf(voucher: Voucher, place: 'table' | 'print'): string {
+export function invoiceStatusOf(voucher: Voucher, medium: 'table' | 'print'): string {
   const { invoice_status: status, invoice_remaining_amount: remaining } = voucher
   const isReturned = remaining === 0 && UNPAID_INVOICE.some((state) => state === status)
-  return wordFor(INVOICE_STATUS, isReturned ? 'RETURNED' : status, place)
+  return wordFor(INVOICE_STATUS, isReturned ? 'RETURNED' : status, medium)
 }
 
 /** The amounts of the voucher's invoice that were returned on account and that remain; null if unknown. */

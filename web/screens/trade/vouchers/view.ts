@@ -70,7 +70,7 @@ async function openViewPaymentModal(id: string): Promise<void> {
   const [refund, usual] = KIND_NAMES[receipt ? 'receipt' : 'payment']
   const isRefund = receipt !== concernsCustomer(voucher) || Boolean(voucher.return_id)
   void openModal(
-    html`${modalHeader({ title: `${receipt ? 'سند قبض مالي' : 'سند صرف مالي'} (${numberOf(voucher)})`, sign: 'document' })}
+    html`${modalHeader({ title: `${receipt ? 'سند قبض مالي' : 'سند صرف مالي'} (${numberOf(voucher)})`, icon: 'document' })}
       <div class="modal-body">
         <div class="invoice-marks">${badge(isRefund ? refund : usual, 'info')}${wordBadge(STATUS, voucher.status)}</div>
         ${cards(voucher)}

@@ -1,7 +1,7 @@
 /** The server sends emoji, which are replaced by the application's own icons. */
 import { type Html, type IconName, icon } from '../../kit/index.ts'
 
-const SIGNS: Record<string, IconName> = {
+const ICONS: Record<string, IconName> = {
   '📈': 'reports',
   '💳': 'people',
   '🛍️': 'sales',
@@ -17,4 +17,4 @@ const SIGNS: Record<string, IconName> = {
   '⚙️': 'settings',
 }
 
-export const iconForEmoji = (sign: string, other: IconName): Html => icon(SIGNS[sign] ?? other)
+export const iconForEmoji = (emoji: string, other: IconName): Html => icon(ICONS[emoji] ?? other)

@@ -7,7 +7,7 @@ import { findOwned } from '../db/owned.ts'
 import { insertRow, updateRow } from '../db/rows.ts'
 import { Refusal } from '../http/refusal.ts'
 import type { RequestData } from '../http/requestFields.ts'
-import { createMovementPoster, type OrderMovement } from './frame.ts'
+import { createMovementPoster, type OrderMovement } from './movementPoster.ts'
 import type { ProductionOrder } from './records.ts'
 
 const openYear = addYear(2026, { is_active: 1 })
