@@ -2,6 +2,7 @@ import { once } from 'node:events'
 import { existsSync } from 'node:fs'
 import { createServer } from 'node:net'
 import { join } from 'node:path'
+import { firstListeningAddress } from '../src/http/lan.ts'
 import { identifyServer } from '../src/http/otherServers.ts'
 import { hostFetch } from './services/hostFetch.ts'
 import type { DesktopShell, RunningProgram } from './shell/shell.ts'
@@ -150,7 +151,7 @@ const portOf = (serverUrl: string): string => (URL.canParse(serverUrl) && new UR
  * for itself.
  */
 async function isPortInUse(serverUrl: string): Promise<boolean> {
-  const server = createServer().listen(Number(portOf(serverUrl)), process.env.HOST || undefined)
+  const server = createServer().listen(Number(portOf(serverUrl)), firstListeningAddress())
   try {
     await once(server, 'listening')
     return false

@@ -103,6 +103,7 @@ export class DesktopHost {
 
   /** Opens the window. With `isHidden`, for an automatic start, the program stays in the tray. */
   async start({ isHidden = false } = {}): Promise<void> {
+    this.network.shareSettings()
     if (!this.isClient) this.#openLocalDatabase()
     await this.createMainWindow(isHidden)
   }

@@ -17,3 +17,9 @@ export function userDataFolder(): string {
     join(homedir(), '.config')
   return join(perUser, 'qorvelium')
 }
+
+/** The folder for settings that apply to all Windows users of this computer. Other systems have none. */
+export function sharedFolder(): string | undefined {
+  const { configFile, sharedConfigFile, dataDir } = appPaths()
+  return configFile === sharedConfigFile ? undefined : dataDir
+}

@@ -1,3 +1,5 @@
+import { isolateLeftToRight } from './text.ts'
+
 /** The address of a host, which a pairing code passes to a workstation. None of it is secret. */
 export interface Pairing {
   host: string
@@ -46,3 +48,6 @@ export function readServerAddress(text: string, usualPort = 3000): ServerAddress
     return undefined
   }
 }
+
+/** Shown in place of the host's addresses if it has none that other computers can use. */
+export const UNREACHABLE_HOST = `لا تستطيع الأجهزة الأخرى الاتصال بهذا الجهاز الآن. تأكد من اتصاله بالشبكة، ومن أن متغير البيئة ${isolateLeftToRight('HOST')}، إن كان محدداً، يحتوي على عنوانه الحالي.`

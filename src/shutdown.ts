@@ -17,23 +17,24 @@ const ANSWER_TIMEOUT_MS = 4000
 export function endInOrder(server: Server, beforeClosing = () => {}): void {
   const open = new Set<ServerResponse>()
   let isEnding = false
-  // Browsers keep unused connections open, and the server would wait for them.
-  const closeIdleConnections = () => isEnding && open.size === 0 && server.closeAllConnections()
+  // The event `close` of the server would come too early, because it does not wait for connections at the address
+  // in `HOST`.
+  const endIfAnswered = () => isEnding && open.size === 0 && closeFiles(beforeClosing)
   server.on('request', (_, res) => {
     open.add(res)
     res.on('close', () => {
       open.delete(res)
-      closeIdleConnections()
+      endIfAnswered()
     })
   })
 
   const end = () => {
     if (isEnding) open.clear()
     isEnding = true
-    server.close(() => closeFiles(beforeClosing))
+    server.close()
     closeStreams()
-    closeIdleConnections()
-    setTimeout(() => server.closeAllConnections(), ANSWER_TIMEOUT_MS)
+    endIfAnswered()
+    setTimeout(() => closeFiles(beforeClosing), ANSWER_TIMEOUT_MS)
   }
   process.on('SIGTERM', end).on('SIGINT', end)
   // On Windows this signal means that the console window is being closed. Elsewhere, servers may be started

@@ -63,6 +63,16 @@ it('asks for space on a full disk, not for a restore', () => {
   }
 })
 
+it('asks for permission if the books belong to another user of the computer, and not to set them up again', (test) => {
+  const openSync = () => {
+    throw Object.assign(new Error('no'), { code: 'EACCES' })
+  }
+  replaceFs(test, { openSync })
+  const { reason, lists = [] } = explainFailedStart(new Error('no database there'))
+  assert.match(reason, /صلاحية/)
+  assert.deepEqual(lists.length, 1)
+})
+
 it('names the database whose disk is full, because that of the company may be on another disk', (test) => {
   const own = db.getActivePath()
   const company = join(home, 'other disk', 'qorvelium.db')

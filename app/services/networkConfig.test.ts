@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { once } from 'node:events'
-import { mkdtempSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { hostname } from 'node:os'
@@ -52,6 +52,20 @@ it('environment variables take precedence over the file and are never written to
   writeFileSync(network.getConfigPath(), '{ damaged')
   assert.equal(network.load().serverUrl, 'http://pc-1:3000')
   assert.equal(new DesktopNetworkConfig(() => folder).load().serverUrl, OWN)
+})
+
+it('applies to other Windows users of the computer until they choose a server, but not in a copied program', () => {
+  const shared = mkdtempSync(join(appPaths().home, 'shared-'))
+  const networkOf = (user: string) => new DesktopNetworkConfig(() => join(shared, user), shared)
+  networkOf('mona').save({ mode: 'client', serverHost: 'pc-1' })
+  assert.equal(networkOf('ahmed').load().serverUrl, 'http://pc-1:3000')
+  networkOf('ahmed').save({ mode: 'client', serverHost: 'pc-2' })
+  assert.equal(networkOf('mona').load().serverUrl, 'http://pc-1:3000')
+
+  const [file = ''] = readdirSync(shared).filter((name) => name.endsWith('.json'))
+  const record = JSON.parse(readFileSync(join(shared, file), 'utf8'))
+  writeFileSync(join(shared, file), JSON.stringify({ ...record, computer: 'another' }))
+  assert.equal(networkOf('sara').load().serverUrl, OWN)
 })
 
 it("refuses the workstation's own address as that of another server, on any port", async (test) => {

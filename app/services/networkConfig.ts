@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { nowUtc } from '../../core/dates.ts'
 import { readPairingCode } from '../../core/pairing.ts'
 import { lanAddresses, MAX_STATUS_BYTES, plainAddress } from '../../src/http/lan.ts'
-import { userDataFolder } from '../userFolder.ts'
+import { sharedFolder, userDataFolder } from '../userFolder.ts'
 import { hostFetch } from './hostFetch.ts'
 import { JsonFile } from './jsonFile.ts'
 
@@ -21,6 +21,11 @@ export interface NetworkRecord {
   updatedAt?: string
 }
 
+/** The program's folder may be a copy of another computer's, whose settings do not apply here. */
+interface SharedRecord extends NetworkRecord {
+  computer: string
+}
+
 export interface NetworkChoice extends Partial<Omit<NetworkRecord, 'serverPort'>> {
   serverPort?: number | string
 }
@@ -36,6 +41,7 @@ export interface ConnectionTest {
 
 export type SaveResult = { success: true; config: NetworkRecord } | { success: false; error: string }
 
+const FILE = 'qorvelium-network-config.json'
 const OWN_SERVER = 'http://localhost:3000'
 const STATUS_TIMEOUT_MS = 4000
 const HEALTH_TIMEOUT_MS = 3000
@@ -49,11 +55,13 @@ const CONNECTED = 'تم الاتصال بالخادم الرئيسي للشبك�
 
 export class DesktopNetworkConfig {
   readonly #folder: () => string
+  readonly #shared: JsonFile<SharedRecord> | undefined
   #file: JsonFile<NetworkRecord> | undefined
   #record: Partial<NetworkRecord> = DEFAULTS
 
-  constructor(folder = userDataFolder) {
+  constructor(folder = userDataFolder, shared = sharedFolder()) {
     this.#folder = folder
+    this.#shared = shared ? new JsonFile(join(shared, FILE)) : undefined
   }
 
   getConfigPath(): string {
@@ -61,7 +69,7 @@ export class DesktopNetworkConfig {
   }
 
   get #stored(): JsonFile<NetworkRecord> {
-    this.#file ??= new JsonFile(join(this.#folder(), 'qorvelium-network-config.json'))
+    this.#file ??= new JsonFile(join(this.#folder(), FILE))
     return this.#file
   }
 
@@ -81,11 +89,32 @@ export class DesktopNetworkConfig {
   /** If the file is damaged, the last known settings stay in force. */
   #read(): Partial<NetworkRecord> {
     try {
-      this.#record = this.#stored.read() ?? this.#record
+      this.#record = this.#stored.read() ?? this.#readShared() ?? this.#record
     } catch (error) {
       console.warn('[NetworkConfig] Could not parse network config:', (error as Error).message)
     }
     return this.#record
+  }
+
+  #readShared(): Partial<NetworkRecord> | undefined {
+    const { computer, ...record } = this.#shared?.read() ?? {}
+    return computer === hostname() ? record : undefined
+  }
+
+  /**
+   * Lets other Windows users of this computer work with the same server, unless they choose another one. Otherwise the
+   * program would start a server of its own for them, and offer to set up the company again.
+   */
+  shareSettings(): void {
+    try {
+      const own = this.#stored.read() as NetworkRecord | undefined
+      if (own) this.#shared?.write({ ...own, computer: hostname() })
+    } catch (error) {
+      console.warn(
+        '[NetworkConfig] Other users of this computer have to choose the server themselves:',
+        error,
+      )
+    }
   }
 
   getCentralApiUrl(): string {
@@ -116,6 +145,7 @@ export class DesktopNetworkConfig {
       }
       this.#stored.write(config)
       this.#record = config
+      this.shareSettings()
       return { success: true, config }
     } catch (error) {
       const { message } = error as Error

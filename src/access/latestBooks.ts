@@ -143,6 +143,12 @@ const lacksWork = (file: Reader, { work_period_id, steps }: LatestBooks): boolea
     file.get('SELECT 1 FROM work_periods WHERE id = ? AND steps >= ?', work_period_id, steps)
   )
 
+/** The database files in which the program has worked. */
+export const knownFiles = (): string[] =>
+  (inOwnFile((file) => file.all<{ path: string }>('SELECT path FROM latest_books')) ?? []).map(
+    ({ path }) => path,
+  )
+
 /** The latest books of a company if those in a file, which is not open yet, lack some of their work. */
 export function newerBooksThan(file: Reader, companyId: string): LatestBooks | undefined {
   const latest = latestBooksOf(companyId)
@@ -156,8 +162,9 @@ export const areOpenBooksOld = (): boolean => companiesWithBooks().some((id) => 
  * from now on, even those that contain more.
  */
 export function acceptOpenBooks(): void {
-  for (const companyId of companiesWithBooks())
-    inOwnFile((file) => file.run('DELETE FROM latest_books WHERE company_id = ?', companyId))
+  const path = db.getActivePath()
+  if (hasOwnPlatformFile())
+    for (const companyId of companiesWithBooks()) record(companyId, { path, ...NO_WORK })
   compared.delete(db.getDatabase())
   addStep({ actionId: latestAction(db)?.id })
 }

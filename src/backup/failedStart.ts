@@ -2,7 +2,7 @@
  * Explains a failed start to the user: where the database is expected, which backups exist, and how to
  * restore the data.
  */
-import { existsSync } from 'node:fs'
+import { closeSync, existsSync, openSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { isolateLeftToRight } from '../../core/text.ts'
 import { getActiveDbPath } from '../db/connections.ts'
@@ -19,8 +19,8 @@ import { BEFORE_UPDATE } from './places.ts'
 const MAX_LISTED_BACKUPS = 5
 
 /**
- * A refusal explains itself, and a full disk only needs space. Other errors are shown with the steps to get the data
- * back.
+ * A refusal explains itself, and a full disk or missing permissions need no restore. Other errors are shown with the
+ * steps to get the data back.
  */
 export function explainFailedStart(error: unknown): FailedStart {
   if (error instanceof Refusal)
@@ -28,6 +28,8 @@ export function explainFailedStart(error: unknown): FailedStart {
   const file = expectedFile()
   const location = (path: string) => ({ heading: 'مكان قاعدة البيانات', items: [isolateLeftToRight(path)] })
   if (isDiskFull(error)) return { reason: DISK_FULL, lists: [location(fileOnFullestDisk(file))] }
+  const closed = [file, appPaths().platformDb].find(isForbidden)
+  if (closed) return { reason: FORBIDDEN, lists: [location(closed)] }
   const isThere = existsSync(file)
   const backups = listBackups(file)
   return {
@@ -80,6 +82,16 @@ const listBackups = (file: string, isListed = (_name: string) => true): string[]
         `${isolateLeftToRight(createdAt.slice(0, 10))} — ${isolateLeftToRight(filePath)}`,
     )
 
+/** Whether the data belongs to another user of this computer, who has not shared it. It then only seems to be missing. */
+function isForbidden(file: string): boolean {
+  try {
+    closeSync(openSync(file, 'r+'))
+    return false
+  } catch (error) {
+    return ['EACCES', 'EPERM'].includes((error as NodeJS.ErrnoException).code ?? '')
+  }
+}
+
 /** If the drive is missing, `getActiveDbPath` throws, but the configuration still has the path. */
 function expectedFile(): string {
   try {
@@ -99,6 +111,9 @@ function fileOnFullestDisk(companyFile: string): string {
 
 const DISK_FULL =
   'لا توجد مساحة كافية على القرص الذي عليه قاعدة البيانات. أخلِ مساحة عليه، ثم شغّل البرنامج من جديد.'
+
+const FORBIDDEN =
+  'لا يملك حسابك على هذا الجهاز صلاحية فتح قاعدة البيانات والكتابة فيها. شغّل البرنامج من الحساب الذي أُعدّت منه المنشأة، أو امنح حسابك صلاحية التعديل على مجلدها، ثم شغّل البرنامج من جديد.'
 
 const MISSING =
   'لم يُعثر على بيانات المنشأة في مكانها. إن كانت على قرص غير موصول، أو نُقل مجلدها أو تغيّر اسمه، فأعِده كما كان ثم شغّل البرنامج من جديد.'

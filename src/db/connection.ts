@@ -109,6 +109,7 @@ export class Connection {
   }
 
   run(sql: string, ...params: SqlValue[]): RunResult {
+    if (!this.inTransaction) this.#numberNewLog()
     return this.#prepareToRun(sql).run(...toBindable(params))
   }
 
@@ -142,6 +143,7 @@ export class Connection {
     if (this.inTransaction || this.#transaction) return this.#joinOuter(work)
 
     this.#statement('BEGIN IMMEDIATE TRANSACTION;').run()
+    this.#numberNewLog()
     const transaction: Transaction = { onRollback: [], rolledBack: [], cachedReads: new Map() }
     this.#transaction = transaction
     try {
@@ -235,7 +237,7 @@ export class Connection {
    */
   checkpoint(): void {
     stopCheckpoints()
-    const outcome = this.get<{ busy: number }>('PRAGMA wal_checkpoint(TRUNCATE);')
+    const [outcome] = this.#file.pragma('wal_checkpoint(TRUNCATE)') as { busy: number }[]
     this.#numberedFor = -1
     if (outcome?.busy) throw new Error('another process is using the file, which lacks the latest changes')
   }
@@ -247,6 +249,11 @@ export class Connection {
     }
     this.#file.exec(`PRAGMA user_version = ${number + 1}`)
     this.#numberedFor = checkpointCount()
+  }
+
+  /** At most once in a transaction: the log would otherwise seem to continue a later state of the database. */
+  #numberNewLog(): void {
+    if (this.#numberedFor !== checkpointCount()) this.numberLog()
   }
 
   /** Updates the statistics of the query planner from a sample of each table's rows. */
@@ -266,7 +273,6 @@ export class Connection {
     const statement = this.#statement(sql)
     if (statement.readonly) return statement
     this.#assertNotRolledBack()
-    if (this.#numberedFor !== checkpointCount()) this.numberLog()
     if (this.#writingStatements.has(statement)) this.#transaction?.cachedReads.clear()
     return statement
   }

@@ -22,9 +22,14 @@ export function getSuggestedNewDataDir(
   isTaken = hasDatabase,
   first = dataConfigService.getDefaultDataDir(),
 ): string {
-  const numbered = Array.from({ length: 98 }, (_, index) => `${first} ${index + 2}`)
-  return [first, ...numbered].find((folder) => !isTaken(folder)) ?? `${first} new`
+  return numberedFolders(first).find((folder) => !isTaken(folder)) ?? `${first} new`
 }
+
+/** The names that the folders of several companies get, such as "Data", "Data 2" and so on. */
+export const numberedFolders = (first: string): string[] => [
+  first,
+  ...Array.from({ length: 98 }, (_, index) => `${first} ${index + 2}`),
+]
 
 /** Whether a path lies in a folder that the server offers for download without a sign-in. */
 export function isDownloadable(path: string): boolean {

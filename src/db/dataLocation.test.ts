@@ -1,12 +1,13 @@
 import assert from 'node:assert/strict'
 import { execFileSync } from 'node:child_process'
-import { cpSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
-import { join, relative } from 'node:path'
-import { afterEach, describe, it } from 'node:test'
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { basename, join, relative } from 'node:path'
+import { afterEach, before, beforeEach, describe, it } from 'node:test'
 import { pathToFileURL } from 'node:url'
 import { replaceFs } from '../../tests/files.ts'
 import { ensureDirectoryStructure, getSuggestedNewDataDir, validateTargetDirectory } from './dataFolder.ts'
 import { dataConfigService, MOVED_NOTICE } from './dataLocation.ts'
+import { copyDirectorySync } from './files.ts'
 import { appPaths } from './paths.ts'
 
 const { home, dataDir, configFile } = appPaths()
@@ -57,25 +58,66 @@ describe('config.json', () => {
   })
 })
 
-it('another Windows user of this computer gets the same data folder', () => {
+describe('for the Windows users of a computer', () => {
   // Servers with `QORVELIUM_HOME` do not have a configuration per user, so this needs a program of its own.
   const program = join(home, 'program')
-  for (const part of ['core', 'src'])
-    cpSync(join(appPaths().program, part), join(program, part), { recursive: true })
-  mkdirSync(join(program, 'data'))
   const module = JSON.stringify(pathToFileURL(join(program, 'src/db/dataLocation.ts')))
-  const runAs = (user: string, code: string) =>
-    execFileSync(
-      process.execPath,
-      [
-        '--input-type=module',
-        '-e',
-        `const { dataConfigService: service } = await import(${module}); ${code}`,
-      ],
-      { env: { ...process.env, QORVELIUM_HOME: '', APPDATA: join(home, user) }, encoding: 'utf8' },
-    )
-  runAs('mona', "service.saveConfigStrictly({ dataPath: 'books', isConfigured: true })")
-  assert.equal(runAs('ahmed', 'console.log(service.config.dataPath)'), 'books\n')
+  const folderOf = (name: string) => join(home, 'folders', name)
+
+  /** Starts the program as a user, who may choose another folder. Returns the name of the folder that it works with. */
+  function startAs(user: string, { chooses = '', computer = 'PC-1' } = {}): string {
+    const code = `import os from 'node:os'
+      import { syncBuiltinESMExports } from 'node:module'
+      os.hostname = () => '${computer}'
+      syncBuiltinESMExports()
+      const { dataConfigService: service } = await import(${module})
+      const dataPath = ${JSON.stringify(chooses && folderOf(chooses))}
+      if (dataPath) service.saveConfigStrictly({ dataPath, isConfigured: true })
+      console.log(service.config.dataPath)`
+    const env = { ...process.env, QORVELIUM_HOME: '', APPDATA: join(home, user) }
+    const args = ['--input-type=module', '-e', code]
+    return basename(execFileSync(process.execPath, args, { env, encoding: 'utf8' }).trim())
+  }
+
+  before(() => {
+    for (const part of ['core', 'src']) copyDirectorySync(join(appPaths().program, part), join(program, part))
+  })
+  beforeEach(() => {
+    mkdirSync(join(program, 'data'))
+    for (const name of ['first', 'second']) {
+      mkdirSync(join(folderOf(name), 'database'), { recursive: true })
+      writeFileSync(join(folderOf(name), 'database', 'qorvelium.db'), '')
+    }
+    startAs('mona', { chooses: 'first' })
+  })
+  afterEach(() => {
+    for (const name of ['program/data', 'folders', 'mona', 'ahmed'])
+      rmSync(join(home, name), { recursive: true, force: true })
+  })
+
+  it('is the same for all, even if the computer gets another name', () => {
+    assert.equal(startAs('ahmed'), 'first')
+    assert.equal(startAs('ahmed', { computer: 'PC-2' }), 'first')
+  })
+
+  it('stays the one that a user has chosen himself, until another user moves the data away', () => {
+    startAs('ahmed', { chooses: 'second' })
+    assert.equal(startAs('mona'), 'first')
+    rmSync(folderOf('first'), { recursive: true })
+    assert.equal(startAs('mona'), 'second')
+  })
+
+  it('is still expected on a drive that is not connected, but not on another computer', () => {
+    rmSync(folderOf('first'), { recursive: true })
+    assert.equal(startAs('ahmed'), 'first')
+    assert.notEqual(startAs('ahmed', { computer: 'PC-2' }), 'first')
+  })
+
+  it('is recorded for all at the next start of a user who has set up the program before', () => {
+    rmSync(join(program, 'data', 'config.json'))
+    startAs('mona')
+    assert.equal(startAs('ahmed'), 'first')
+  })
 })
 
 describe('the data folder', () => {

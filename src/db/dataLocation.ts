@@ -84,15 +84,18 @@ function isWritable(folder: string): boolean {
   }
 }
 
+/**
+ * On Windows each user has a configuration. The one saved last is also kept for all users: it applies to those who have
+ * none, or whose data has been moved by another user since.
+ */
 function loadConfig(): DataConfig {
-  const { configFile, sharedConfigFile } = appPaths()
-  const own = readConfig(configFile)
-  const shared = configFile === sharedConfigFile ? undefined : readConfig(sharedConfigFile)
-  const isOfThisComputer = shared?.computer === hostname()
-  if (own && !isOfThisComputer) shareConfig(own)
+  const own = readConfig(appPaths().configFile)
+  const shared = readSharedConfig()
+  if (own && !shared) shareConfig(own)
+  const isOutdated = !own?.isConfigured || (!hasData(own) && isNewer(shared, own))
   return (
-    own ??
-    (isOfThisComputer ? shared : undefined) ?? {
+    (isOutdated ? shared : undefined) ??
+    own ?? {
       dataPath: followMoves(getDefaultDataDir()),
       isConfigured: false,
       serverUrl: 'http://localhost:3000',
@@ -101,6 +104,19 @@ function loadConfig(): DataConfig {
       createdAt: nowUtc(),
     }
   )
+}
+
+const hasData = ({ dataPath }: DataConfig): boolean => Boolean(dataPath && companyDbFile(dataPath))
+
+const isNewer = (one: DataConfig | undefined, other: DataConfig): boolean =>
+  (one?.updatedAt ?? '') > (other.updatedAt ?? '')
+
+/** Ignores the configuration of another computer, from which the program's folder was copied without the data. */
+function readSharedConfig(): DataConfig | undefined {
+  const { configFile, sharedConfigFile } = appPaths()
+  const shared = configFile === sharedConfigFile ? undefined : readConfig(sharedConfigFile)
+  // A renamed computer still has the data.
+  return shared && (shared.computer === hostname() || hasData(shared)) ? shared : undefined
 }
 
 function readConfig(file: string): DataConfig | undefined {

@@ -1,10 +1,13 @@
 import { createSocket } from 'node:dgram'
-import { isIPv6, SocketAddress } from 'node:net'
+import { lookup } from 'node:dns/promises'
+import { BlockList, isIPv4, isIPv6, SocketAddress } from 'node:net'
 import { networkInterfaces } from 'node:os'
 
 export interface LanAddress {
   name: string
   address: string
+  /** The range of addresses in the same network, such as 192.168.1.5/24. */
+  network: string | null
 }
 
 /**
@@ -13,7 +16,7 @@ export interface LanAddress {
  */
 export const MAX_STATUS_BYTES = 64 * 1024
 
-const LOOPBACK = '127.0.0.1'
+export const LOOPBACK = '127.0.0.1'
 
 /** Normalizes an address, because IPv6 addresses have several spellings. */
 export function plainAddress(address = LOOPBACK): string {
@@ -22,27 +25,70 @@ export function plainAddress(address = LOOPBACK): string {
   return plain === '::1' || plain === 'localhost' ? LOOPBACK : plain
 }
 
-/** The IPv4 addresses under which other computers in the local network can reach this one. */
+/** This computer's IPv4 addresses in the local network. */
 export function lanAddresses(): LanAddress[] {
   return Object.entries(networkInterfaces()).flatMap(([name, addresses]) =>
     (addresses ?? [])
       .filter(({ family, internal }) => family === 'IPv4' && !internal)
-      .map(({ address }) => ({ name, address })),
+      .map(({ address, cidr }) => ({ name, address, network: cidr })),
   )
 }
+
+/** `HOST`, if it makes the server listen only at one address. */
+export function onlyHost(): string | undefined {
+  const { HOST = '' } = process.env
+  return ['', '0.0.0.0', '::'].includes(HOST) ? undefined : HOST
+}
+
+/**
+ * Where the server opens its port first. With `HOST`, that is the loopback address, because this computer's own
+ * window and browser look for the server there.
+ */
+export const firstListeningAddress = (): string | undefined =>
+  onlyHost() ? LOOPBACK : process.env.HOST || undefined
+
+/**
+ * The address that `host` stands for. If this computer no longer has it, but another one in the same network, its router
+ * has replaced it. Undefined if the name is unknown.
+ */
+export async function currentAddressOf(host: string): Promise<string | undefined> {
+  const { address = '' } = await lookup(host, 4).catch(() => ({ address: undefined }))
+  const own = lanAddresses()
+  const now =
+    own.find((one) => one.address === address) ?? own.find(({ network }) => isInNetwork(address, network))
+  return now?.address ?? (address || undefined)
+}
+
+function isInNetwork(address: string, network: string | null): boolean {
+  const [start = '', prefix] = network?.split('/') ?? []
+  if (!isIPv4(address) || !isIPv4(start)) return false
+  const range = new BlockList()
+  range.addSubnet(start, Number(prefix))
+  return range.check(address)
+}
+
+/** With `HOST`, the address at which the server accepts other computers. Undefined while it accepts none. */
+let openedAddress: string | undefined
+
+export function setOpenedAddress(address: string | undefined): void {
+  openedAddress = address
+}
+
+/** The addresses at which other computers reach the server. */
+export const reachableAddresses = (): LanAddress[] =>
+  lanAddresses().filter(({ address }) => !onlyHost() || address === openedAddress)
 
 /** An address reserved for documentation, which no computer has. */
 const UNUSED_ADDRESS = '192.0.2.1'
 
 /**
- * The address under which other computers reach this one: the one in `HOST`, if the server listens only there.
- * Otherwise, connecting a UDP socket reveals the network interface in use without sending anything. If there is
- * no route, the first address that was not self-assigned (169.254) is used.
+ * The address under which other computers reach the server. Connecting a UDP socket reveals the network
+ * interface in use without sending anything. If there is no route, the first address that was not
+ * self-assigned (169.254) is used.
  */
 export async function primaryLanAddress(): Promise<string | undefined> {
-  const addresses = lanAddresses().map(({ address }) => address)
-  const { HOST = '' } = process.env
-  const used = addresses.includes(HOST) ? HOST : await localAddressTowards(UNUSED_ADDRESS)
+  const addresses = reachableAddresses().map(({ address }) => address)
+  const used = await localAddressTowards(UNUSED_ADDRESS)
   return addresses.find((address) => address === used) ?? addresses.find((one) => !one.startsWith('169.254'))
 }
 

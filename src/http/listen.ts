@@ -1,7 +1,16 @@
 import { spawn } from 'node:child_process'
+import { once } from 'node:events'
 import type { RequestListener, Server } from 'node:http'
-import { type AddressInfo, createServer as createTcpServer } from 'node:net'
-import { type LanAddress, lanAddresses } from './lan.ts'
+import { type AddressInfo, createServer as createTcpServer, type Server as TcpServer } from 'node:net'
+import { setTimeout as pause } from 'node:timers/promises'
+import {
+  currentAddressOf,
+  firstListeningAddress,
+  LOOPBACK,
+  onlyHost,
+  reachableAddresses,
+  setOpenedAddress,
+} from './lan.ts'
 import { identifyServer } from './otherServers.ts'
 
 /**
@@ -24,6 +33,9 @@ const PORT_ERRORS: Partial<Record<string, string>> = {
   EADDRINUSE: 'is already occupied by another process',
   EACCES: 'is reserved by the system',
 }
+
+/** How often the server checks whether the address in `HOST` has changed. */
+const ADDRESS_CHECK_MS = 10_000
 
 const RULE = '='.repeat(64)
 
@@ -59,30 +71,59 @@ export function listen(): Promise<Server> {
     process.exit(1)
   }
   server.on('error', end)
-  try {
-    // Without a host name, the server listens on IPv4 and IPv6. Browsers try IPv6 first.
-    server.listen(port, process.env.HOST || undefined)
-  } catch (error) {
-    // `listen` throws at once if the number is no valid port.
-    void end(error as Error)
+  const open = () => {
+    try {
+      // Without a host name, the server listens on IPv4 and IPv6. Browsers try IPv6 first.
+      server.listen(port, firstListeningAddress())
+    } catch (error) {
+      // `listen` throws at once if the number is no valid port.
+      void end(error as Error)
+    }
   }
+  // Windows opens a port at one address even if another program has it at all addresses, and would lead that
+  // program's clients here.
+  if (process.platform === 'win32' && onlyHost())
+    void identifyServer(`http://${LOOPBACK}:${port}`, OTHER_SERVER_TIMEOUT_MS).then((other) =>
+      other ? end(Object.assign(new Error(other), { code: 'EADDRINUSE' })) : open(),
+    )
+  else open()
   return new Promise((resolve) =>
     server.on('listening', () => {
-      if (process.env.HOST) listenLocally(server)
+      const host = onlyHost()
+      if (host) void acceptOtherComputers(server, host)
       resolve(server)
     }),
   )
 }
 
 /**
- * If `HOST` names the address of a network card, this computer's own window and browser still look for the server at
- * `localhost`. The port is taken there if `HOST` includes it, or by another server with its own `HOST`.
+ * Opens the port at the address in `HOST`, and follows its changes: the network may be connected after the start, and
+ * a router may give this computer another address. Without such an address, the server works on this computer alone.
  */
-function listenLocally(server: Server): void {
-  createTcpServer({ allowHalfOpen: true, noDelay: true }, (socket) => server.emit('connection', socket))
-    .on('error', () => {})
-    .listen((server.address() as AddressInfo).port, '127.0.0.1')
-    .unref()
+async function acceptOtherComputers(server: Server, host: string): Promise<void> {
+  const { port } = server.address() as AddressInfo
+  let opened: { address: string; listener?: TcpServer } = { address: LOOPBACK }
+  let failure = ''
+  for (; server.listening; await pause(ADDRESS_CHECK_MS, undefined, { ref: false })) {
+    const address = await currentAddressOf(host)
+    if (address === opened.address) continue
+    try {
+      if (!address) throw new Error('unknown name')
+      const listener = createTcpServer({ allowHalfOpen: true, noDelay: true }, (socket) =>
+        server.emit('connection', socket),
+      ).listen(port, address)
+      await once(listener, 'listening')
+      opened.listener?.close()
+      opened = { address, listener }
+      setOpenedAddress(address)
+      console.log(`[Server] Other computers reach this one at http://${address}:${port}/`)
+    } catch (error) {
+      const { message } = error as Error
+      if (message !== failure)
+        console.warn(`[Server] HOST is "${host}", where other computers cannot reach this one:`, message)
+      failure = message
+    }
+  }
 }
 
 type RequestArguments = Parameters<RequestListener>
@@ -99,18 +140,20 @@ export function setRequestListener(server: Server, front: RequestListener): void
 }
 
 function announceServer(port: number): void {
-  console.log(banner(port, lanAddresses()))
+  console.log(banner(port))
   if (opensBrowser()) openBrowser(`http://localhost:${port}/`)
 }
 
 const opensBrowser = (): boolean => process.env.OPEN_BROWSER === '1' || process.argv.includes('--open')
 
-function banner(port: number, addresses: LanAddress[]): string {
+function banner(port: number): string {
   return [
     RULE,
     '       VUVIDAZUR AZE — Complete Business Management Engine       ',
     `   Local Workstation: http://localhost:${port}/`,
-    ...addresses.map(({ address, name }) => `   LAN Network Access: http://${address}:${port}/ (${name})`),
+    ...reachableAddresses().map(
+      ({ address, name }) => `   LAN Network Access: http://${address}:${port}/ (${name})`,
+    ),
     RULE,
   ].join('\n')
 }

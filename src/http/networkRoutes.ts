@@ -7,7 +7,7 @@ import type { Ctx } from './context.ts'
 import { endpoint } from './endpoint.ts'
 import { getCompanyClientsCount, getTotalClientsCount, subscribe } from './events.ts'
 import { requireAuth } from './guards.ts'
-import { lanAddresses, primaryLanAddress } from './lan.ts'
+import { primaryLanAddress, reachableAddresses } from './lan.ts'
 import { route } from './routes.ts'
 
 /** The port on which this request arrived, which may differ from the configured one. */
@@ -106,7 +106,7 @@ function getNetworkInfo(ctx: Ctx) {
 const urlOf = (host: string, port: number): string => `http://${host}:${port}`
 
 const localAddresses = (port: number) =>
-  lanAddresses().map(({ name, address }) => ({ interface: name, address, url: urlOf(address, port) }))
+  reachableAddresses().map(({ name, address }) => ({ interface: name, address, url: urlOf(address, port) }))
 
 const primaryUrl = (address = 'localhost', port: number): string => urlOf(address, port)
 

@@ -21,8 +21,8 @@ export function completeSetup(
   recordSignIn({ file: db, row: administrator })
   // A platform administrator may open the folder of the vendor's customers, and none of them owns the server.
   markConfigured(company, { dataPath, isOwner: !administrator.is_super_admin })
-  acceptOpenBooks()
   healTenantToCentral(company.id)
+  acceptOpenBooks()
   copySession(session.token)
   const { id, name, email, currency, status } = company
   return {

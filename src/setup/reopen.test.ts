@@ -18,6 +18,7 @@ import { dataConfigService } from '../db/dataLocation.ts'
 import { appPaths } from '../db/paths.ts'
 import { examineFolder } from './existingCompany.ts'
 import { completeFirstRun } from './firstRun.ts'
+import { lastUsedFolder } from './lastUsedFolder.ts'
 import { reopenCompany } from './reopen.ts'
 
 const CALLER = { ipAddress: '10.0.0.7', userAgent: 'test' }
@@ -64,8 +65,10 @@ it('the server switches between companies, each with its own books and users', (
   assert.ok(db.get("SELECT 1 FROM accounts WHERE id = 'kept'"))
   signInAtNile()
   assert.throws(signInAtOfoq, { name: 'Refusal' })
+  assert.equal(lastUsedFolder(), ofoq)
 
   assert.equal(reopen(`${ofoq}/`, MONA).company.name, 'شركة الأفق')
+  assert.equal(lastUsedFolder(), nile.dataPath)
   signInAtOfoq()
   assert.equal(reopen(dataDir, SALMA).dataPath, nile.dataPath, 'The old folder must lead to the new one.')
   assert.ok(db.get("SELECT 1 FROM accounts WHERE id = 'kept'"))

@@ -19,6 +19,7 @@ import { route } from '../http/routes.ts'
 import { chooseBooks } from './booksChoice.ts'
 import { companyToOpen, examineFolder, shown } from './existingCompany.ts'
 import { completeFirstRun } from './firstRun.ts'
+import { lastUsedFolder } from './lastUsedFolder.ts'
 import { reopenCompany } from './reopen.ts'
 import { type Caller, recordOf } from './requests.ts'
 import { resumeExistingSetup } from './resume.ts'
@@ -28,6 +29,12 @@ import type { SetupOffer, ValidDirectory } from './types.ts'
 
 export const setupRoutes = [
   route('GET', 'setup/status', [], endpoint(getOffer)),
+  route(
+    'GET',
+    'setup/existing-folder',
+    allowSetupCaller,
+    endpoint(() => ({ folder: lastUsedFolder() ?? null })),
+  ),
   route('POST', 'setup/validate-directory', allowSetupCaller, endpoint(validateDirectory)),
   route('POST', 'setup/first-run', allowSetupCaller, endpoint(setUp, { onWholeFile: true })),
   route('POST', 'setup/resume', allowSetupCaller, endpoint(resume, { onWholeFile: true })),

@@ -80,6 +80,8 @@ const finishButton = byId<HTMLButtonElement>('finishButton')
 const reopening = byId('reopening')
 /** True if the folder is chosen to open the company in it, false if it is for a new one. */
 let isOpening = false
+/** The folders that the server proposes. The one for a new company is free, so it cannot be opened. */
+const proposed = { forNew: dataPathInput.value, existing: '' }
 
 function readForm(): FirstRunRequest {
   const company = readValues<FirstRunRequest['company']>(byId('companyStep'))
@@ -93,19 +95,28 @@ function readForm(): FirstRunRequest {
   }
 }
 
-/**
- * Fills in the folder that the server proposes, unless the user has entered another one meanwhile. Without an answer, the
- * field keeps its value from the markup.
- */
+/** Without an answer, the folder for a new company keeps its value from the markup. */
 async function readStatus(): Promise<void> {
-  const before = dataPathInput.value
   const status = await callApi<SetupOffer>('GET', 'setup/status')
   if (status.ok && !status.data.maySetUp) return location.replace('/desktop-login')
   const known = status.ok ? status.data : await bridge()?.getDataConfig?.()
-  if (dataPathInput.value === before)
-    dataPathInput.value = known?.suggestedNewDataDir || known?.defaultDataDir || before
+  propose({ forNew: known?.suggestedNewDataDir || known?.defaultDataDir })
   if (status.ok && status.data.isConfigured) warnOfChange(status.data)
 }
+
+async function findExistingFolder(): Promise<void> {
+  const answer = await callApi<{ folder: string | null }>('GET', 'setup/existing-folder')
+  if (answer.ok && answer.data.folder) propose({ existing: answer.data.folder })
+}
+
+/** Fills in a folder that the server proposes, unless the user has entered another one meanwhile. */
+function propose({ forNew = proposed.forNew, existing = proposed.existing }): void {
+  const isUntouched = dataPathInput.value === proposedFolder()
+  Object.assign(proposed, { forNew, existing })
+  if (isUntouched) dataPathInput.value = proposedFolder()
+}
+
+const proposedFolder = (): string => (isOpening ? proposed.existing : proposed.forNew)
 
 /**
  * Warns that the users of the present company can no longer sign in, because a server works for one company
@@ -162,7 +173,10 @@ async function leaveFolderStep(step: number, button: HTMLButtonElement): Promise
 
 /** Shows the texts for a new or for an existing company in the storage step. */
 function setFolderPurpose({ toOpen }: { toOpen: boolean }): void {
+  if (toOpen === isOpening) return
   isOpening = toOpen
+  dataPathInput.value = proposedFolder()
+  hideReopening()
   for (const part of document.querySelectorAll<HTMLElement>('#storageStep [data-for]'))
     part.hidden = (part.dataset.for === 'existing') !== toOpen
 }
@@ -297,3 +311,4 @@ bindClicks({
 dataPathInput.addEventListener('input', hideReopening)
 byId('loginLink').addEventListener('click', navigateToLogin)
 void readStatus()
+void findExistingFolder()

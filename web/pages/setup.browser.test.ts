@@ -193,6 +193,8 @@ test('a second company is announced, and the first one can be opened again from 
   await nile.locator('#companyStep').waitFor()
   await nile.goBack()
   await nile.locator('#openExistingBtn').click()
+  // The proposed folder for a new company is free, so it would contain nothing to open.
+  await waitForValue(() => nile.locator('#dataPathInput').inputValue(), folder)
   const mistyped = `${folder}-`
   await nile.locator('#dataPathInput').fill(mistyped)
   await next(nile)

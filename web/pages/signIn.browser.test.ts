@@ -204,7 +204,17 @@ test('a workstation connects to the host that was tested, and can become a host 
 test('a host with a company asks before it becomes a workstation, and shows its real port', async () => {
   const page = await openInWindow(`${url}/desktop-login`, { mode: 'server', serverHost: '192.168.1.20' })
   await page.locator('#btnLanConfig').click()
-  await page.locator('#lanServerIpsList', { hasText: new RegExp(`:${new URL(url).port}$`) }).waitFor()
+  // The servers of tests accept only their own computer.
+  await page.locator('#lanServerIpsList', { hasText: 'لا تستطيع الأجهزة الأخرى الاتصال' }).waitFor()
+  await page.route('**/api/lan/status', async (route) => {
+    const answer = await (await route.fetch()).json()
+    answer.data.localAddresses = [{ address: '192.168.1.9' }]
+    await route.fulfill({ json: answer })
+  })
+  await page.locator('#btnCancelLan').click()
+  await page.locator('#btnLanConfig').click()
+  const hostUrl = `http://192.168.1.9:${new URL(url).port}`
+  await page.locator('#lanServerIpsList', { hasText: hostUrl }).waitFor()
   await page.locator('#radioRoleClient').check()
   await waitForValue(() => page.locator('#lanServerUrlInput').inputValue(), '192.168.1.20:3000')
   await page.locator('#btnSaveLanConfig').click()

@@ -1,7 +1,7 @@
+import { UNREACHABLE_HOST } from '../../core/pairing.ts'
 import { callApi, cancelButton, html, icon, modalHeader, openModal } from '../kit/index.ts'
 
 interface NetworkInfo {
-  port?: number
   localAddresses?: { interface: string; address: string; url: string }[]
   connectedWorkstations?: number
 }
@@ -9,7 +9,7 @@ interface NetworkInfo {
 /** Shows the server's addresses for other workstations, and the number of connected ones. */
 export async function openLanInfoModal(): Promise<void> {
   const answer = await callApi<NetworkInfo>('GET', 'system/network-info')
-  const { port = 3000, localAddresses = [], connectedWorkstations } = answer.ok ? answer.data : {}
+  const { localAddresses = [], connectedWorkstations } = answer.ok ? answer.data : {}
   void openModal(
     html`<div id="lanInfoModal">
       ${modalHeader('حالة الشبكة المحلية (LAN) وربط الأجهزة')}
@@ -20,7 +20,7 @@ export async function openLanInfoModal(): Promise<void> {
         <div class="lan-addresses">
           <strong>عناوين الاتصال بهذا الخادم على الشبكة المحلية:</strong>
           ${localAddresses.map(({ interface: name, url }) => html`<p><bdi>${name}</bdi>: <strong class="code"><bdi>${url}</bdi></strong></p>`)}
-          ${localAddresses.length === 0 && html`<p class="text-soft"><bdi>http://localhost:${port}</bdi></p>`}
+          ${localAddresses.length === 0 && html`<p class="text-soft">${UNREACHABLE_HOST}</p>`}
         </div>
       </div>
       <footer class="modal-footer">${cancelButton('إغلاق')}</footer>

@@ -1,4 +1,5 @@
 /** The dialog in which a computer becomes the host of its company, or a workstation of another host. */
+import { UNREACHABLE_HOST } from '../../../core/pairing.ts'
 import {
   bridge,
   callApi,
@@ -109,15 +110,19 @@ function showRole({ mode, serverUrl, serverHost, serverPort }: NetworkConfig): v
 
 /** Shows what other workstations need to find this host, and a warning if it has no recent backup. */
 function showHost(
-  { localAddresses = [], pairingToken, backupStatus, ...host }: LanStatus,
+  { localAddresses, pairingToken, backupStatus, ...host }: LanStatus,
   own: LanAddress[] = [],
 ): void {
   port = host.port ?? port
   company = host.company
-  const known = own.length > 0 ? own : localAddresses
-  const names = known.length > 0 ? known.map(({ address }) => address) : ['localhost']
-  render(byId('lanServerIpsList'), html`${names.map((name) => html`<li>http://${name}:${port}</li>`)}`)
-  if (pairingToken) pairingCode.value = pairingToken
+  // A workstation's status comes from its host.
+  const known = (network.mode !== 'client' && localAddresses) || own
+  const lines =
+    known.length > 0
+      ? known.map(({ address }) => html`<li>http://${address}:${port}</li>`)
+      : html`<li dir="rtl">${UNREACHABLE_HOST}</li>`
+  render(byId('lanServerIpsList'), html`${lines}`)
+  if (pairingToken) pairingCode.value = known.length > 0 ? pairingToken : ''
   const warning = byId('lanBackupWarningBox')
   warning.textContent = backupStatus?.warning ?? ''
   warning.hidden = !backupStatus?.warning
