@@ -59,8 +59,8 @@ interface KeySequence {
   released: number
   /** When the page ran again after the last character: 0 if it never paused, infinite if it has not run yet. */
   runningSince: number
-  /** Whether the computer has paused during it. */
-  hasPaused?: true
+  /** How often the computer has paused between two keys. These intervals are left out of the times. */
+  pauses: number
 }
 
 /** The characters typed since the last pause. */
@@ -134,6 +134,7 @@ const startSequence = (from: number): KeySequence => ({
   heldMs: 0,
   released: from,
   runningSince: Infinity,
+  pauses: 0,
 })
 
 /**
@@ -142,19 +143,21 @@ const startSequence = (from: number): KeySequence => ({
  * computer paused before the release. Fingers do neither, but keyboards on a touch screen do.
  */
 function withoutPause(typing: KeySequence | undefined, now: number): KeySequence | undefined {
-  // On a slow tablet, the page can be busy after each digit that is touched. A scan has only one pause.
-  if (!typing || typing.hasPaused || now - typing.runningSince > MAX_RESUMING_MS) return undefined
-  const { from, to, heldMs, released } = typing
+  if (!typing || now - typing.runningSince > MAX_RESUMING_MS) return undefined
+  const { code, from, to, heldMs, released } = typing
   const pauseMs = now - to
   const lastHeldMs = released - to
   if (pauseMs > LONGEST_COMPUTER_PAUSE_MS) return undefined
   if (Math.min(lastHeldMs, pauseMs - lastHeldMs) > MAX_KEY_HOLD_MS) return undefined
-  const scan = { ...typing, from: from + pauseMs, heldMs: heldMs - lastHeldMs, hasPaused: true } as const
+  const pauses = typing.pauses + 1
+  // On a slow tablet, the page can be busy after each digit that is touched. A scan also has keys without a pause.
+  if (code.length > 1 && code.length === pauses) return undefined
+  const scan = { ...typing, from: from + pauseMs, heldMs: heldMs - lastHeldMs, pauses }
   return isScannerSpeed(scan, now) ? scan : undefined
 }
 
 const isScannerSpeed = (typing: KeySequence, now: number): boolean =>
-  (now - typing.from) / typing.code.length <= MAX_MS_PER_CHARACTER &&
+  now - typing.from <= (typing.code.length - typing.pauses) * MAX_MS_PER_CHARACTER &&
   averageHoldMs(typing, now) <= MAX_KEY_HOLD_MS
 
 /** The average time that a key of the sequence was held. */

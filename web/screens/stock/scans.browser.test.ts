@@ -193,7 +193,7 @@ const pausesAreOf = (cause: 'user' | 'computer') =>
     [PAUSE_CHECK_MS, cause === 'user'] as const,
   )
 
-it('takes the whole code if the computer pauses during the scan, but not a digit typed by hand before it', async () => {
+it('takes the whole code if the computer pauses once or twice during the scan, but not a digit typed by hand before it', async () => {
   await addProduct('0021', main)
   await pausesAreOf('computer')
   await open('openCreateSalesInvoiceModal')
@@ -209,10 +209,14 @@ it('takes the whole code if the computer pauses during the scan, but not a digit
     await keyboard.pausedScan(...scan)
     await waitForValue(lines, ['صنف 10021', String(i + 1)], place)
   }
+  const pausedKeys = [0, 2, 4]
+  for (const [i, key] of [...'10021', 'Enter'].entries())
+    await keyboard.press(key, pausedKeys.includes(i) ? 500 : 8, 0, 0)
+  await waitForValue(lines, ['صنف 10021', '5'])
   await dialog().locator('#sinv-product-search').focus()
   await keyboard.press('1')
   await keyboard.scan('0021')
-  await waitForValue(lines, ['صنف 10021', '4', 'صنف 0021', '1'])
+  await waitForValue(lines, ['صنف 10021', '5', 'صنف 0021', '1'])
 
   await open('openAddProductModal')
   await dialog().locator('#prod-barcode').focus()
