@@ -34,6 +34,9 @@ const RECORDS = 60
 /** The full name of one record, with which ten other names begin. */
 const SHORT_NAME = 'غيره 1'
 
+/** Most records have it in their names. */
+const MANY_NAMES = 'غيره'
+
 /** The name of an archived product and of a disabled warehouse. A search for `SHORT_NAME` finds it too. */
 const INACTIVE_NAME = `${SHORT_NAME} متروك`
 
@@ -145,6 +148,44 @@ const leave = (page: Page, id: string): Promise<boolean> =>
     return document.getElementById(id)?.ariaInvalid !== 'true'
   }, id)
 
+/**
+ * Types a text and leaves the field while the list is loading, or after scrolling to the end of the list, whose next
+ * part is loading. Returns whether the field has stopped searching.
+ */
+async function leaveWhileLoading(page: Page, id: string, isAtEnd: boolean): Promise<boolean> {
+  if (isAtEnd) await search(page, id, MANY_NAMES)
+  const isFree = page.evaluate(
+    async ({ id, text }) => {
+      const field = document.querySelector(`#${id}`) as HTMLInputElement
+      const list = document.querySelector(`#${id}-list`) as HTMLElement
+      const { fetch } = globalThis
+      const answers = Promise.withResolvers<void>()
+      globalThis.fetch = async (...asked) => {
+        await answers.promise
+        return fetch(...asked)
+      }
+      field.focus()
+      if (text) field.value = text
+      if (text) field.dispatchEvent(new Event('input', { bubbles: true }))
+      else list.scrollTop = list.scrollHeight
+      // The page notices the end of the list one frame later.
+      for (let frame = 0; frame < 2; frame++)
+        await new Promise((next) => requestAnimationFrame(() => setTimeout(next)))
+      field.blur()
+      globalThis.fetch = fetch
+      answers.resolve()
+      await settled()
+      return field.ariaBusy !== 'true'
+    },
+    { id, text: isAtEnd ? '' : MANY_NAMES },
+  )
+  // A frozen page never answers.
+  const limit = new Promise<never>((_, reject) => {
+    setTimeout(reject, LONGEST_MS, new Error(`Leaving ${id} freezes the page.`)).unref()
+  })
+  return Promise.race([isFree, limit])
+}
+
 /** Leaving a field with only a blank restores its choice. */
 const restoreChoice = (page: Page, id: string): Promise<void> =>
   page.evaluate((id) => {
@@ -223,6 +264,9 @@ export async function searchPickers(walker: Walker, place: string): Promise<void
       if (!(await leave(page, id)))
         pickerFaults.push(`${picker} does not choose ${name} when the user leaves it`)
     }
+    for (const isAtEnd of [false, true])
+      if (!(await leaveWhileLoading(page, id, isAtEnd)))
+        pickerFaults.push(`${picker} keeps searching after the user has left it`)
     await restoreChoice(page, id)
   }
 }

@@ -1385,24 +1385,16 @@ describe('a picker', () => {
     await waitForValue(seenNow, [0, 20, 40, 40, 60])
   })
 
-  it('can be left while the next part of a long list is loading', async () => {
+  it('can be left after an unexpected error in its search', async () => {
     await page.evaluate(() => {
       const { element } = kit.createPicker({
         id: 'invoice',
-        partSize: 20,
-        rows: async (_, from) => {
-          seen.push(from)
-          if (from > 0) await new Promise(() => {})
-          return kit.accepted(Array.from({ length: 20 }, (_, i) => ({ id: `${i}`, name: `فاتورة ${i}` })))
-        },
-        show: (row) => row,
+        rows: () => Promise.reject(new Error('no rows')),
+        show: ({ id }: { id: string }) => ({ id, name: id }),
       })
       document.querySelector('main')?.append(element, document.createElement('input'))
     })
     await page.fill('#invoice', 'فاتورة')
-    await page.getByText('فاتورة 19').waitFor()
-    await page.locator('.picker-list').evaluate((list) => list.scrollTo(0, list.scrollHeight))
-    await waitForValue(seenNow, [0, 20])
     await page.keyboard.press('Tab')
     await waitForValue(() => page.locator('#invoice').getAttribute('aria-invalid'), 'true')
   })

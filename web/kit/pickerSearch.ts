@@ -52,10 +52,18 @@ export class PickerSearch<T extends object> {
   open(isTyping = false): void {
     this.#cancel()
     if (!this.list.isOpen) this.#showMessage(SEARCHING)
-    this.#step =
-      isTyping && this.rows.areSearchedByServer
-        ? { name: 'pause', timer: setTimeout(() => this.open(), TYPING_PAUSE_MS) }
-        : { name: 'rows', end: this.#find().catch(reportFailure) }
+    if (isTyping && this.rows.areSearchedByServer)
+      this.#step = { name: 'pause', timer: setTimeout(() => this.open(), TYPING_PAUSE_MS) }
+    else this.#begin('rows', this.#find())
+  }
+
+  /** The step ends with the work, even if that fails. The field waits for it and would never stop. */
+  #begin(name: 'rows' | 'added rows', work: Promise<unknown>): void {
+    const end = work.catch(reportFailure).finally(() => {
+      if (this.#step === step) this.#step = undefined
+    })
+    const step: Step = { name, end }
+    this.#step = step
   }
 
   close(): void {
@@ -115,7 +123,7 @@ export class PickerSearch<T extends object> {
     this.found = { ...(answer.ok ? answer.data : NOTHING), query }
     if (!answer.ok) this.#showMessage(answer.message)
     else if (this.found.rows.length > 0) this.#showRows(chosenId)
-    else this.#step = { name: 'added rows', end: this.#findAdded().catch(reportFailure) }
+    else this.#begin('added rows', this.#findAdded())
     return true
   }
 
