@@ -8,7 +8,7 @@ export interface ServerState {
 
 /**
  * What the stream reports: an event as JSON text, whether the connection is open, the server's state, or null
- * if the server has refused the stream.
+ * if the connection was refused.
  */
 export type StreamNews = string | boolean | null | ServerState
 
@@ -18,12 +18,21 @@ export type StreamNews = string | boolean | null | ServerState
  */
 const MAX_SILENCE_MS = 60_000
 
-/** Reconnects until it is closed, or refused by the server. */
+/**
+ * The delay before the first attempt after a refusal, and the longest one. It doubles each time, and a part of it is
+ * random, so that not all computers return at once.
+ */
+const FIRST_RETRY_MS = 2000
+const MAX_RETRY_DELAY_MS = 30_000
+
+/** Reconnects until it is closed. */
 export class EventStream {
   readonly address: string
   readonly #onNews: (news: StreamNews) => void
   #source: EventSource
-  #silence: ReturnType<typeof setTimeout> | undefined
+  #reconnection: ReturnType<typeof setTimeout> | undefined
+  /** The number of refusals since the connection was last open. */
+  #refusals = 0
 
   constructor(address: string, onNews: (news: StreamNews) => void) {
     this.address = address
@@ -40,11 +49,10 @@ export class EventStream {
   }
 
   close(): void {
-    clearTimeout(this.#silence)
+    clearTimeout(this.#reconnection)
     this.#source.close()
   }
 
-  /** The browser itself reconnects after an interruption that it notices. */
   #connect(): EventSource {
     const source = new EventSource(this.address)
     source.onopen = () => this.#receive(true)
@@ -53,23 +61,32 @@ export class EventStream {
       const [version = '', database = ''] = data.split(' ')
       this.#receive({ version, database })
     })
-    source.onerror = () => this.#onNews(source.readyState === EventSource.CLOSED ? null : false)
-    this.#restartTimeout()
+    source.onerror = () => {
+      // Browsers reconnect after an interruption, but not after a refusal, even one by a proxy while the server is off.
+      if (this.isRefused) this.#reconnectIn(this.#nextRetryDelay())
+      this.#onNews(this.isRefused ? null : false)
+    }
+    this.#reconnectIn(MAX_SILENCE_MS)
     return source
   }
 
   #receive(news: StreamNews): void {
-    this.#restartTimeout()
+    this.#refusals = 0
+    this.#reconnectIn(MAX_SILENCE_MS)
     this.#onNews(news)
   }
 
-  #restartTimeout(): void {
-    clearTimeout(this.#silence)
-    this.#silence = setTimeout(() => this.#reconnect(), MAX_SILENCE_MS)
+  #nextRetryDelay(): number {
+    const longest = Math.min(FIRST_RETRY_MS * 2 ** this.#refusals++, MAX_RETRY_DELAY_MS)
+    return longest * (0.5 + Math.random() / 2)
+  }
+
+  #reconnectIn(delayMs: number): void {
+    clearTimeout(this.#reconnection)
+    this.#reconnection = setTimeout(() => this.#reconnect(), delayMs)
   }
 
   #reconnect(): void {
-    if (this.isRefused) return
     this.#source.close()
     this.#onNews(false)
     this.#source = this.#connect()
@@ -95,7 +112,7 @@ export function serveAllPages(): void {
     const page = (event as MessageEvent).ports[0] as MessagePort
     pages.push(page)
     page.onmessage = ({ data: address }) => {
-      // The address contains the session token, so it changes with each sign-in. A refused stream is retried
+      // The address contains the session token, so it changes with each sign-in. A refused stream is retried at once
       // when a page subscribes.
       if (!stream || stream.isRefused || address !== stream.address) {
         stream?.close()

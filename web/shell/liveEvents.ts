@@ -25,9 +25,6 @@ const NOTIFICATIONS_DELAY_MS = 350
 
 let pendingNotifications: ReturnType<typeof setTimeout> | undefined
 
-/** Until the next attempt to subscribe, if something else than the session prevents it. */
-const RETRY_MS = 10_000
-
 /** Whether the connection was lost. Changes since then are unknown. */
 let isDisconnected = false
 
@@ -74,7 +71,7 @@ function handleNews(news: StreamNews): void {
   }
   updateLanConnectionIndicator(Boolean(news))
   // A restore ends all sessions, but its page stays open until the user leaves it.
-  if (news === null && !isDatabaseReplaced()) void checkSession()
+  if (news === null && !isDatabaseReplaced() && !whenSignedInAgain()) void checkSession()
   if (news && isDisconnected) catchUp()
   else if (news && showsFailure()) scheduleRefresh()
   // A request sent over the lost connection may never be answered.
@@ -123,10 +120,7 @@ const reloadButton = (leave: () => void) =>
 /** Whether the screen shows a failure that a retry may solve now that the server is back. */
 const showsFailure = (): boolean => viewContainer()?.querySelector('.status-card[data-state=failed]') != null
 
-/**
- * The server refuses the stream if the session has ended. While the server is off, a proxy may refuse it too, and
- * browsers do not retry after any refusal.
- */
+/** The server refuses the stream if the session has ended. */
 async function checkSession(): Promise<void> {
   const token = readToken()
   const { status } = await callApi('GET', 'auth/me')
@@ -134,7 +128,6 @@ async function checkSession(): Promise<void> {
   if (status === 401 && readToken() === token) await handleSessionEnd(reloadAtOnce)
   // If the user has signed in again, the stream needs the new token.
   if (readToken() !== subscribedWith) initLanEventSubscription()
-  else if (status !== 401) setTimeout(initLanEventSubscription, RETRY_MS)
 }
 
 function readEvent(text: string): void {

@@ -20,7 +20,7 @@ import type { PageSession } from './session.ts'
 
 /** Globals inside the page. `drawn` records the calls of the screens' renderers. */
 declare const drawn: string[]
-declare const sources: (EventTarget & { onmessage(event: { data: string }): void; onerror(): void })[]
+declare const sources: (EventTarget & { onmessage(event: { data: string }): void })[]
 
 const server = await startServer()
 
@@ -951,7 +951,9 @@ describe('changes by others', () => {
     await page.clock.runFor(20_000)
     await waitForValue(() => drawings(page), start)
     await page.clock.runFor(11_000)
-    await waitForValue(() => drawings(page), start + 1)
+    // The address does not name this tab, so it is opened again.
+    const redrawn = ['renderSales', 'renderSales', 'switchSalesTab(first)']
+    await waitForValue(() => page.evaluate(() => drawn), redrawn)
   })
 
   it('do not start a second refresh before the first has finished', async () => {
@@ -1003,13 +1005,24 @@ describe('changes by others', () => {
     await page.locator('#lan-topbar-pill[data-connected=false]').waitFor()
   })
 
-  it('arrive again after a proxy has refused the connection, because the server was off', async () => {
-    const { page } = await openWithStream('#/sales')
-    await page.evaluate(() => Object.assign(sources[0] as object, { readyState: 2 }) && sources[0]?.onerror())
-    await waitUntil(async () => {
-      await page.clock.runFor(10_000)
-      return (await page.evaluate(() => sources.length)) > 1
+  it('arrive again after any refusal, for example by a proxy while the server is off', async () => {
+    const refusals = [...[502, 503, 504, 429].map((status) => ({ status })), { contentType: 'text/html' }]
+    const page = await openApp('#/sales', {
+      prepare: async (page) => {
+        await page.addInitScript(() => Reflect.deleteProperty(globalThis, 'SharedWorker'))
+        await page.route('**/api/events/subscribe*', (route) => {
+          const refusal = refusals.shift()
+          return refusal ? route.fulfill(refusal) : route.continue()
+        })
+      },
     })
+    await page.locator('#lan-topbar-pill[data-connected=false]').waitFor()
+    await holdClock(page)
+    await waitUntil(async () => {
+      await page.clock.runFor(5000)
+      return (await page.locator('#lan-topbar-pill[data-connected=true]').count()) > 0
+    })
+    assert.deepEqual([refusals, await countStreams()], [[], 1])
   })
 
   it('include an update of the program, after which the page suggests a reload', async () => {
