@@ -3,10 +3,12 @@
  * tab aborts the requests that are still running.
  */
 import type { JSHandle, Locator } from 'playwright-core'
+import { LONGEST_MS } from './waiting.ts'
 import { SCREEN, type Walker } from './walk.ts'
 
 declare const erpModules: { refreshActiveModule(): Promise<void> }
 declare function settled(): Promise<void>
+declare const eventPort: { onmessage(message: { data: string }): void }
 
 /** The warning that the screen could not be refreshed. */
 const WARNING = '#not-refreshed'
@@ -200,3 +202,35 @@ export const clickTabsWhileLoading = (
     }
     return { tried, undone }
   }, addresses)
+
+/**
+ * Tells the page that the company has changed to another year, and clicks the last tab before the page has loaded that
+ * year. Returns the name of the tab that is open after the screen was drawn again, and the clicked one.
+ */
+export const clickTabWhileYearLoads = ({ page }: Walker): Promise<{ clicked?: string; open?: string }> =>
+  page.evaluate(async (longestMs) => {
+    const { fetch } = globalThis
+    const answers = Promise.withResolvers<void>()
+    globalThis.fetch = async (...asked) => {
+      await answers.promise
+      return fetch(...asked)
+    }
+    const data = JSON.stringify({
+      type: 'RECORD_MUTATED',
+      module: 'SETTINGS',
+      action: 'SET_ACTIVE_FISCAL_YEAR',
+    })
+    eventPort.onmessage({ data })
+    const tab = [...document.querySelectorAll<HTMLElement>('.view .tab')].at(-1)
+    tab?.click()
+    globalThis.fetch = fetch
+    answers.resolve()
+    const end = performance.now() + longestMs
+    while (tab?.isConnected) {
+      if (performance.now() > end) throw new Error(`${location.hash} still shows the earlier year.`)
+      await new Promise((next) => setTimeout(next, 50))
+    }
+    await settled()
+    const open = document.querySelector('.view .tab[aria-selected=true]')
+    return { clicked: tab?.textContent, open: open?.textContent }
+  }, LONGEST_MS)

@@ -11,6 +11,7 @@ import { searchAndSort } from './lists.ts'
 import { findMissedNotifications } from './notifiedScreens.ts'
 import {
   clickTabsWhileLoading,
+  clickTabWhileYearLoads,
   type EndlessRequests,
   leaveWhileOpening,
   prepareEndlessRequests,
@@ -148,4 +149,18 @@ it('finds a row by the words that it shows, and groups equal values of a sorted 
 
 it('notifies every screen that shows data changed by an action', async () => {
   assert.deepEqual(await findMissedNotifications(server, pathsOf), [])
+})
+
+it('keeps the tab that the user opens while the company changes to another year', async () => {
+  const year = { name: 'سنة 2020', start_date: '2020-01-01', end_date: '2020-12-31', generate_periods: false }
+  const { data: past } = await server.api<{ id: string }>('POST', 'tenant/fiscal-years', year)
+  await server.api('POST', `tenant/fiscal-years/${past.id}/close`)
+  const paths = [`${past.id}/view`, 'clear-viewing']
+  const screens = SCREENS.filter(({ tabs = [] }) => tabs.length > 1)
+  for (const [i, { route, tabs }] of screens.entries()) {
+    await walker.open(`#/${route}/${tabs?.[0]}`)
+    await server.api('POST', `tenant/fiscal-years/${paths[i % 2]}`)
+    const { clicked, open } = await clickTabWhileYearLoads(walker)
+    assert.equal(open, clicked, route)
+  }
 })

@@ -287,10 +287,12 @@ function isolatePage(longestMs: number): void {
       if (performance.now() > end) throw new Error(`${location.hash} is still loading.`)
     }
   }
+  /** Tests can send events to the page through `eventPort`. */
+  const eventPort = { postMessage() {} }
   class SilentWorker {
-    port = { postMessage() {} }
+    port = eventPort
   }
-  Object.assign(globalThis, { fetch: counted, settled: isSettled, SharedWorker: SilentWorker })
+  Object.assign(globalThis, { fetch: counted, settled: isSettled, SharedWorker: SilentWorker, eventPort })
 }
 
 /** Refuses writes, keeps them in `refusedWrites`, and answers repeated reads from memory. */

@@ -64,29 +64,31 @@ interface DrawnTab {
 
 const mayOpen = ({ keys = [] }: Pick<TabSpec, 'keys'>): boolean => hasPermission(...keys)
 
-/** The head and the tab bar of a workspace, and its empty area. `openTab` fills it. */
-export const tabArea = (workspace: Workspace, head?: Html): Html =>
-  html`<div class="workspace-bar">${head}<div class="tabs" role="tablist" ${act('keydown', moveFocusByArrows)}>${tabButtons(workspace)}</div></div>
-    <div class="tab-area" id="${workspace.area}" role="tabpanel"></div>`
+/** The head of a workspace, with an empty tab bar and area. `openTab` fills both. */
+export const tabArea = ({ area }: Workspace, head?: Html): Html =>
+  html`<div class="workspace-bar">${head}<div class="tabs" role="tablist" id="${area}-tabs" ${act('keydown', moveFocusByArrows)}></div></div>
+    <div class="tab-area" id="${area}" role="tabpanel"></div>`
 
-/** The content of the tab bar. `openTab` marks the open tab. */
-export function tabButtons({ switchTab, tabs }: Workspace): Html {
-  const buttons = tabs.filter((tab) => tab.label && mayOpen(tab))
-  return html`${buttons.map(
-    ({ key, label, button = key }) =>
-      html`<button type="button" class="tab" role="tab" id="tab-btn-${button}" ${act('click', switchTabUnlessStopped, switchTab, key)}>${label}</button>`,
-  )}`
+/** Draws the tab bar, unless it already has these tabs. They can change with the company's settings. */
+function drawTabBar({ area, switchTab, tabs }: Workspace): void {
+  const bar = document.getElementById(`${area}-tabs`)
+  const offered = tabs.filter((tab) => tab.label && mayOpen(tab))
+  const ids = offered.map(({ key, button = key }) => `tab-btn-${button}`)
+  if (!bar || `${[...bar.children].map(({ id }) => id)}` === `${ids}`) return
+  const buttons = offered.map(
+    ({ key, label }, i) =>
+      html`<button type="button" class="tab" role="tab" id="${ids[i]}" ${act('click', switchTabUnlessStopped, switchTab, key)}>${label}</button>`,
+  )
+  render(bar, html`${buttons}`)
 }
 
 const switchTabUnlessStopped = (switchTab: TabSwitch, key: string) =>
   confirmLeaving() && callMemberWith(switchTab, [key])
 
 /** Opens a tab of the workspace on screen. If the tab is already open, it is reloaded. */
-export async function openTab(
-  { area: id, switchTab, tabs }: Workspace,
-  requestedTab: string,
-  params?: object,
-): Promise<void> {
+export async function openTab(workspace: Workspace, requestedTab: string, params?: object): Promise<void> {
+  const { area: id, switchTab, tabs } = workspace
+  drawTabBar(workspace)
   const area = document.getElementById(id)
   const tab = allowedTab(tabs, requestedTab)
   if (!area || !tab) return

@@ -109,7 +109,8 @@ async function drawWholeScreen(): Promise<void> {
   const view = currentView()
   const tab = shownTab()
   // `handleHashChange` opens the tab if the address names it.
-  if (!view || !tab || !screen?.switchTab || screen.tabs || !mayOpenScreen(screen)) return handleHashChange()
+  if (!view || !tab || !screen?.switchTab || screen.tabs?.includes(tab) || !mayOpenScreen(screen))
+    return handleHashChange()
   await rendererOf(screen)?.(view)
   await callMemberWith(screen.switchTab, [tab])
 }

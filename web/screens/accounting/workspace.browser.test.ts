@@ -2,10 +2,10 @@ import assert from 'node:assert/strict'
 import { readFile } from 'node:fs/promises'
 import { before, it } from 'node:test'
 import { unzipSync } from 'fflate'
-import type { Page } from 'playwright-core'
+import type { Page, Route } from 'playwright-core'
 import { fillRealisticYear } from '../../../tests/demoYear.ts'
 import { ADMIN, openPage, startServer, type TestServer } from '../../../tests/harness.ts'
-import { waitForValue } from '../../../tests/waiting.ts'
+import { waitForValue, waitUntil } from '../../../tests/waiting.ts'
 
 let server: TestServer
 let page: Page
@@ -125,6 +125,45 @@ it('follows the company to a closed, read-only year and back', async () => {
   await page.getByText('العودة إلى السنة النشطة').click()
   await head().getByText('دمج الدليل الموحد').waitFor()
   await waitForValue(() => openTab().innerText(), 'السنوات والفترات المالية')
+})
+
+it('keeps the tab that the user opens while the workspace is drawn again for another year', async () => {
+  const view = await openPage(`${server.url}/locales/ar.json`, ADMIN)
+  // Without events, the page notices the other year only when it reloads a tab.
+  await view.addInitScript(() => {
+    Object.assign(globalThis, {
+      SharedWorker: class {
+        port = { postMessage() {} }
+      },
+    })
+  })
+  await view.goto(`${server.url}/app#/accounting/opening`)
+  await view.getByText('OP-2026-0001').waitFor()
+  const { data: years } = await server.api<{ id: string; name: string }[]>('GET', 'tenant/fiscal-years')
+  const past = years.find(({ name }) => name === 'سنة 2025')
+  await server.api('POST', `tenant/fiscal-years/${past?.id}/view`)
+
+  /** Holds back all requests for a path. */
+  const hold = async (path: string) => {
+    const held: Route[] = []
+    await view.route(`**/api/tenant/${path}`, (route) => void held.push(route))
+    return held
+  }
+  const settings = await hold('settings?*')
+  await view.evaluate('void erpModules.refreshActiveModule()')
+  await waitUntil(() => settings.length === 1)
+  await view.locator('#tab-btn-adjustments').click()
+  await waitUntil(() => settings.length === 2)
+  const statuses = await hold('fiscal-years/status')
+  for (const [i, route] of settings.entries()) {
+    await route.continue()
+    await waitUntil(() => statuses.length === i + 1)
+  }
+  await view.locator('#accounting-tab-content').evaluate((area) => area.classList.add('outdated'))
+  for (const route of statuses) await route.continue()
+  await view.locator('#accounting-tab-content:not(.outdated)').waitFor()
+  await waitForValue(() => openTab(view).innerText(), 'قيود التسوية')
+  await server.api('POST', 'tenant/fiscal-years/clear-viewing')
 })
 
 it('is available to users who may only read reports', async () => {

@@ -16,9 +16,7 @@ import { adoptYear } from './workingYear.ts'
 const loadYearStatus = () => callApi<FiscalYearStatus>('GET', 'tenant/fiscal-years/status')
 
 /** Draws the workspace, or the setup or selection screen if there is no usable fiscal year. */
-export const renderAccounting = (view: HTMLElement): Promise<void> => drawWorkspace(view, takeRequestedTab)
-
-async function drawWorkspace(view: HTMLElement, firstTab: () => AccountingTab): Promise<void> {
+export async function renderAccounting(view: HTMLElement): Promise<void> {
   const isLatest = latest(view)
   const answer = await loadYearStatus()
   if (!isLatest() || !view.isConnected) return
@@ -30,7 +28,7 @@ async function drawWorkspace(view: HTMLElement, firstTab: () => AccountingTab): 
   if (!status.isValid && !year?.is_viewing) return renderFiscalYearSetupScreen(view, status)
   if (!year) return renderFiscalPeriodSelectionScreen(view, status)
 
-  const tab = firstTab()
+  const tab = tabToOpen()
   render(
     view,
     html`<div class="screen">
@@ -41,33 +39,26 @@ async function drawWorkspace(view: HTMLElement, firstTab: () => AccountingTab): 
   openTab(WORKSPACE, tab).catch(reportFailure)
 }
 
-/** The requested tab, or else the ledger if an account is selected there, or else the entries. */
-function takeRequestedTab(): AccountingTab {
+/**
+ * The requested tab, or the open one if the workspace is drawn again. Otherwise the ledger if an account is selected
+ * there, or else the entries.
+ */
+function tabToOpen(): AccountingTab {
   const { _pendingAccountingSubRoute, _pendingAccountingTab, _targetGlAccountId, _glState } = erpModules
   Object.assign(erpModules, { _pendingAccountingSubRoute: null, _pendingAccountingTab: null })
-  const requested = WORKSPACE.tabs.find(
-    ({ key }) => key === (_pendingAccountingSubRoute ?? _pendingAccountingTab),
-  )
-  if (requested) return requested.key
+  const key = _pendingAccountingSubRoute ?? _pendingAccountingTab ?? shownTab()
+  const tab = WORKSPACE.tabs.find((one) => one.key === key)
+  if (tab) return tab.key
   return _targetGlAccountId || _glState?.accountId ? 'ledger' : 'entries'
-}
-
-/**
- * The tab to show after a reload that started on `previous`: one requested since then, or else the open one, because
- * the user may have changed it while the year was loading.
- */
-function tabAfterReload(previous: AccountingTab): AccountingTab {
-  const requested = takeRequestedTab()
-  return requested === previous ? ((shownTab() as AccountingTab | undefined) ?? previous) : requested
 }
 
 /** Opens a tab of the workspace, or reloads it if it is already open. */
 export async function switchAccTab(tab: AccountingTab, params?: object): Promise<void> {
-  await Promise.all([openTab(WORKSPACE, tab, params), syncYear(tab)])
+  await Promise.all([openTab(WORKSPACE, tab, params), syncYear()])
 }
 
 /** Another user may have changed the active year or closed the period in the meantime. */
-async function syncYear(tab: AccountingTab): Promise<void> {
+async function syncYear(): Promise<void> {
   const view = currentView()
   const place = headElement()
   if (!view || !place) return
@@ -75,10 +66,9 @@ async function syncYear(tab: AccountingTab): Promise<void> {
   const answer = await loadYearStatus()
   const year = answer.ok && answer.data.effectiveFiscalYear
   if (!year || !isLatest() || !place.isConnected) return
-  if (year.id === session.currentActiveFiscalYear?.id) return drawHead(adoptYear(answer.data, year))
+  if (year.id === session.currentEffectiveFiscalYear?.id) return drawHead(adoptYear(answer.data, year))
   await reloadYear()
-  erpModules._pendingAccountingTab ??= tab
-  await drawWorkspace(view, () => tabAfterReload(tab))
+  await renderAccounting(view)
 }
 
 export const members = addMembers(

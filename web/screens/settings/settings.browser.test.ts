@@ -264,11 +264,9 @@ it('reports a conflict when two managers change the same field of a user or of t
   assert.equal(profile.tax_number, '222')
 })
 
-it('keeps input typed while a form is being saved and loaded again, and saves it the next time', async () => {
+it('keeps input typed while a form is being saved, and saves it the next time', async () => {
   await open('company')
   const save = () => press('حفظ بيانات الشركة')
-  // Until the answer arrives, the page would ask whether to discard the input.
-  const answered = () => page.locator('#tab-profile [type=submit]:enabled').waitFor()
   const stored = async () => {
     const { data } = await server.api<Record<string, unknown>>('GET', 'tenant/profile')
     return [data.phone, data.address]
@@ -285,23 +283,8 @@ it('keeps input typed while a form is being saved and loaded again, and saves it
   await waitForValue(stored, ['0144', null])
   await save()
   await waitForValue(stored, ['0155', 'الإسكندرية'])
-  await answered()
-
-  await page.fill('#prof-phone', '0166')
-  // While there is unsaved input, no refresh starts. So the first of these requests follows the save.
-  const reloads: Route[] = []
-  await page.route('**/api/tenant/profile', (route) =>
-    route.request().method() === 'GET' ? void reloads.push(route) : route.fallback(),
-  )
-  await page.press('#prof-phone', 'Enter')
-  await waitUntil(() => reloads.length > 0)
-  await page.keyboard.type('7')
-  await page.unroute('**/api/tenant/profile')
-  for (const route of reloads) await route.continue()
-  await waitForValue(() => page.inputValue('#prof-phone'), '01667')
-  await save()
-  await waitForValue(stored, ['01667', 'الإسكندرية'])
-  await answered()
+  // Until the answer arrives, the page would ask whether to discard the input.
+  await page.locator('#tab-profile [type=submit]:enabled').waitFor()
 })
 
 it('keeps showing what was saved when the answer of an earlier refresh arrives', async () => {

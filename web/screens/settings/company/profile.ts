@@ -19,7 +19,7 @@ import { renderHeaderAndSidebar } from '../../../shell/header.ts'
 import { session } from '../../../shell/session.ts'
 import { drawLoaded } from '../loading.ts'
 import { sendPageForm } from '../pageForm.ts'
-import { companyChanged, redrawSettings } from './changes.ts'
+import { companyChanged, reloadSettingsTab } from './changes.ts'
 
 interface Fields {
   'prof-name': string
@@ -87,5 +87,5 @@ async function saveCompanyProfile({ currentTarget }: ActEvent<'submit'>): Promis
   companyChanged(saved.data)
   session.companySettings = { ...session.companySettings, country: session.currentCompany?.country }
   renderHeaderAndSidebar()
-  await redrawSettings()
+  await reloadSettingsTab()
 }

@@ -1,5 +1,5 @@
 /** The tabs of the company settings. */
-import { isEgyptCompany, openTab, tabArea, tabButtons, type Workspace } from '../../../frame/index.ts'
+import { isEgyptCompany, openTab, tabArea, type Workspace } from '../../../frame/index.ts'
 import { callMember, hasMember, html, render } from '../../../kit/index.ts'
 import { addMembers } from '../../../shell/modules.ts'
 import { drawProfile } from './profile.ts'
@@ -27,12 +27,9 @@ const workspace = (): Workspace => ({
 
 const switchSettingsTab = (key: string) => openTab(workspace(), key)
 
-/** If the screen is already open, its form stays until it has been loaded again, because the user may go on typing. */
 async function renderCompanySettingsView(view: HTMLElement, tab = 'profile'): Promise<void> {
   const { tabs } = workspace()
-  const bar = view.querySelector('.tabs')
-  if (bar) render(bar, tabButtons(workspace()))
-  else render(view, html`<div class="screen">${tabArea(workspace())}</div>`)
+  render(view, html`<div class="screen">${tabArea(workspace())}</div>`)
   await switchSettingsTab(tabs.some(({ key }) => key === tab) ? tab : 'profile')
 }
 
