@@ -10,7 +10,7 @@ import { COMPANY } from './company.ts'
 import './documentKinds.ts'
 
 /** Posted entries, and those that a later entry has reversed. */
-const IS_COUNTED = "je.status = 'POSTED' OR je.reversal_entry_id IS NOT NULL"
+const AFFECTS_BALANCES = "je.status = 'POSTED' OR je.reversal_entry_id IS NOT NULL"
 
 /** Far below the smallest unit of any currency, and above the floating-point error of sums. */
 const DIFFERS = '> 0.000001'
@@ -31,7 +31,7 @@ const LEDGER_INCONSISTENCIES = {
     SELECT account.code, account.balance, debit, credit
     FROM accounts account LEFT JOIN (
       SELECT account_id, TOTAL(debit) AS debit, TOTAL(credit) AS credit
-      FROM journal_lines line JOIN journal_entries je ON je.id = line.entry_id WHERE ${IS_COUNTED} GROUP BY account_id
+      FROM journal_lines line JOIN journal_entries je ON je.id = line.entry_id WHERE ${AFFECTS_BALANCES} GROUP BY account_id
     ) moved ON moved.account_id = account.id
     WHERE account.company_id = ? AND ABS(account.balance - IFNULL(debit - credit, 0)
       * CASE WHEN account.type IN ('ASSET', 'EXPENSE') THEN 1 ELSE -1 END) ${DIFFERS}`,
@@ -45,7 +45,7 @@ const LEDGER_INCONSISTENCIES = {
         FROM account_days WINDOW series AS (PARTITION BY account_id, fiscal_year_id, reference_type ORDER BY day)
         UNION ALL
         SELECT account_id, COALESCE(fiscal_year_id, ''), date, 0, 0, debit, credit
-        FROM journal_lines line JOIN journal_entries je ON je.id = line.entry_id WHERE ${IS_COUNTED}
+        FROM journal_lines line JOIN journal_entries je ON je.id = line.entry_id WHERE ${AFFECTS_BALANCES}
       ) GROUP BY account_id, year, day
     ) moved JOIN accounts account ON account.id = account_id
     WHERE account.company_id = ?

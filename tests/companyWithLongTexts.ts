@@ -109,7 +109,7 @@ function addTrade(products: readonly string[], warehouse_id: string): void {
       const items = [0, 1, 2, 3, 4].map((line) => ({
         product_id: products[(i + line) % products.length],
         quantity: 40 + i,
-        [side.rate]: 24_321.11 + line,
+        [side.priceColumn]: 24_321.11 + line,
         discount_rate: 2.5,
         tax_rate: 14,
       }))

@@ -41,7 +41,7 @@ addYear(2025, { is_active: 0 })
 // which is the one whose dialogs are opened.
 for (const side of [SIDES.purchases, SIDES.sales]) {
   const place = { warehouse_id: STORE, invoice_date: TODAY, return_date: TODAY, date: TODAY }
-  const items = [{ product_id: BREAD, quantity: 10, [side.rate]: 5 }]
+  const items = [{ product_id: BREAD, quantity: 10, [side.priceColumn]: 5 }]
   const { id } = createInvoice(ctx, side, { ...place, items, auto_post: true })
   createPayment(ctx, { ...place, type: side.voucher, invoice_id: id, amount: 20 })
   const lines = getInvoiceReturnableItems(COMPANY, side, id).lines.map((line) => ({

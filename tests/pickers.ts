@@ -95,7 +95,7 @@ export function addSearchedRecords(): void {
         [side.partyId]: party.id,
         invoice_date: '2026-03-01',
         auto_post: true,
-        items: [{ description: 'توصيل', quantity: 1, [side.rate]: 10 }],
+        items: [{ description: 'توصيل', quantity: 1, [side.priceColumn]: 10 }],
       })
     }
   }

@@ -78,7 +78,7 @@ function writeDocuments({ areDrafts = false } = {}): Record<string, string> {
         warehouse_id: STORE,
         invoice_date: '2026-03-01',
         auto_post,
-        items: [{ product_id: product, quantity: 8, [side.rate]: 10 }],
+        items: [{ product_id: product, quantity: 8, [side.priceColumn]: 10 }],
       })
     const { id: original_invoice_id, lines } = invoice()
     const returned = createReturn(ctx, side, {

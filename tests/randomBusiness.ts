@@ -75,7 +75,7 @@ function randomInvoice(side: TradeSide): Record<string, unknown> {
   const items = Array.from({ length: 1 + randomBelow(3) }, () => ({
     product_id: pick([...GOODS, GRINDING]),
     quantity: side.name === 'sales' ? 1 + randomBelow(9) : 5 + randomBelow(60) / 4,
-    [side.rate]: randomPrice(),
+    [side.priceColumn]: randomPrice(),
     discount_rate: pick([0, 0, 7.5]),
   }))
   const more =

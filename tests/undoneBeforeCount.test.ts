@@ -48,7 +48,7 @@ const trade = (side: TradeSide, productId: string, quantity: number, invoice_dat
     warehouse_id: STORE,
     invoice_date,
     auto_post: true,
-    items: [{ product_id: productId, quantity, [side.rate]: 10, tax_rate: 0 }],
+    items: [{ product_id: productId, quantity, [side.priceColumn]: 10, tax_rate: 0 }],
   })
 
 /** Writes a document with wrong goods of a product and undoes it today. */

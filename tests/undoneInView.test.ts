@@ -39,7 +39,7 @@ const trade = (side: TradeSide) =>
     auto_post: true,
     invoice_date: DAY,
     warehouse_id: STORE,
-    items: [{ product_id: SALT, quantity: 10, [side.rate]: 5 }],
+    items: [{ product_id: SALT, quantity: 10, [side.priceColumn]: 5 }],
   })
 
 function giveBack(side: TradeSide): string {

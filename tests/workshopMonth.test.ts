@@ -44,7 +44,7 @@ const buy = (product_id: string, quantity: number, price: number) =>
     invoice_date: '2026-03-01',
     warehouse_id: STORE,
     auto_post: true,
-    items: [{ product_id, quantity, [purchases.rate]: price }],
+    items: [{ product_id, quantity, [purchases.priceColumn]: price }],
   })
 buy(BOARD, 100, 200)
 buy(GLUE, 100, 3.333)

@@ -8,7 +8,7 @@ import { buildDateColumnFyClause, yearBefore } from '../ledger/fiscal/context.ts
 import { partnerBalances } from '../ledger/fiscal/maps.ts'
 import { writtenByUsers } from '../ledger/journal/families.ts'
 import { hasOpeningEntry } from '../ledger/journal/queries.ts'
-import { normalSide } from '../ledger/journal/writer.ts'
+import { amountOnNormalSide } from '../ledger/journal/writer.ts'
 import { ordersOfYear } from '../manufacturing/orders/activeOrders.ts'
 import { goodsLeftBehind } from '../stock/leftBehind.ts'
 import { scarceProducts } from '../stock/products/lowStock.ts'
@@ -117,10 +117,10 @@ function stockFigures({ companyId, year, all, count, dated, inDecimals }: YearRe
     const measured = all<MeasuredProduct>('id, cost_price, stock_quantity AS quantity', 'products', [])
     const fiscalYear = year()
     if (!fiscalYear) return measured
-    const left = computeProductStockMapForFy(companyId, fiscalYear)
+    const balances = computeProductStockMapForFy(companyId, fiscalYear)
     return withCostsOfYear(fiscalYear, measured).map((product) => ({
       ...product,
-      quantity: left.get(product.id) ?? 0,
+      quantity: balances.get(product.id) ?? 0,
     }))
   })
   return {
@@ -177,7 +177,7 @@ function accountFigures({ companyId, year, all, sum, inDecimals }: YearReader) {
 
   const balance = ({ id, type, balance: kept }: Account) => {
     const { debit = 0, credit = 0 } = books().movements.get(id) ?? {}
-    return year() ? inDecimals(normalSide(type, debit, credit)) : numberOrZero(kept)
+    return year() ? inDecimals(amountOnNormalSide(type, debit, credit)) : numberOrZero(kept)
   }
   const totalBalance = (accounts: readonly Account[]) => inDecimals(total(accounts.map(balance)))
   const treasury = once(() => treasuryAccounts(companyId))

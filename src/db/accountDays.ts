@@ -10,7 +10,7 @@ import { COMPANY, type Table } from './schema.ts'
  * SQL condition for journal entries that count in the books. A reversed entry counts,
  * and so does its reversal.
  */
-export const COUNTED_ENTRY = (alias: string): string =>
+export const AFFECTS_BALANCES = (alias: string): string =>
   `(${alias}.status = 'POSTED' OR (${alias}.status = 'CANCELLED' AND ${alias}.reversal_entry_id IS NOT NULL))`
 
 /**
@@ -58,7 +58,7 @@ export function recomputeAccountDays(connection: Pick<Connection, 'run'>, compan
          JOIN journal_lines line ON line.entry_id = je.id
          JOIN accounts account ON account.id = line.account_id AND account.company_id = je.company_id
          LEFT JOIN reversal ON reversal.id = je.id
-       WHERE je.company_id = COALESCE(?, je.company_id) AND ${COUNTED_ENTRY('je')}
+       WHERE je.company_id = COALESCE(?, je.company_id) AND ${AFFECTS_BALANCES('je')}
        GROUP BY 1, 2, 3, 4, 5)
      SELECT company_id, account_id, year, type, day, SUM(debit) OVER series, SUM(credit) OVER series,
        LEAD(day) OVER series IS NULL

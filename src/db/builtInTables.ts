@@ -1,4 +1,4 @@
-import { COUNTED_ENTRY } from './accountDays.ts'
+import { AFFECTS_BALANCES } from './accountDays.ts'
 import { COMPANY, type Indexes, NOW, type Table } from './schema.ts'
 import { MAY_CHANGE_COST, MOVE_DATE } from './stockDays.ts'
 
@@ -229,7 +229,7 @@ export const LATER_INDEXES: readonly Indexes[] = [
         WHERE ABS(total_debit - total_credit) > 0.004`,
       // Every start sums up all entries that count: see `rebuildAfterOlderVersion`.
       `idx_journal_entries_counted (total_debit, status, reversal_entry_id)
-        WHERE ${COUNTED_ENTRY('journal_entries')}`,
+        WHERE ${AFFECTS_BALANCES('journal_entries')}`,
     ],
   },
   { name: 'employees', uniqueIndexes: ['idx_employees_unique_code (company_id, code)'] },

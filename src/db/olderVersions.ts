@@ -1,4 +1,4 @@
-import { COUNTED_ENTRY, recomputeAccountDays } from './accountDays.ts'
+import { AFFECTS_BALANCES, recomputeAccountDays } from './accountDays.ts'
 import type { Connection } from './connection.ts'
 import { recomputeSaleCosts } from './saleCosts.ts'
 import { recomputeStockDays, recomputeStockTotals } from './stockDays.ts'
@@ -9,9 +9,9 @@ import { recomputeVoucherAllocations } from './voucherAllocations.ts'
  * balances, the totals stored on entries, and the journal lines.
  */
 const SUM_OF_ACCOUNT_DAYS = 'SELECT TOTAL(debit) AS moved FROM account_days WHERE is_latest'
-const SUM_OF_ENTRIES = `SELECT TOTAL(total_debit) AS moved FROM journal_entries je WHERE ${COUNTED_ENTRY('je')}`
+const SUM_OF_ENTRIES = `SELECT TOTAL(total_debit) AS moved FROM journal_entries je WHERE ${AFFECTS_BALANCES('je')}`
 const SUM_OF_LINES = `SELECT TOTAL(line.debit) AS moved FROM journal_entries je JOIN journal_lines line ON line.entry_id = je.id
-  WHERE ${COUNTED_ENTRY('je')} AND line.account_id IN (SELECT id FROM accounts)`
+  WHERE ${AFFECTS_BALANCES('je')} AND line.account_id IN (SELECT id FROM accounts)`
 
 /**
  * Finds moves written by an earlier version, which does not fill `stock_change`. Journal totals do not reveal

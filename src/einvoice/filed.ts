@@ -53,7 +53,7 @@ export function mayBeFiled({ company_id, id, created_at }: Invoice): boolean {
   return restored !== null && (latest ?? { created_at }).created_at < restored && !isFiled(company_id, id)
 }
 
-registerUncertainSubmissions({ mayBeFiled, forgottenNumbers: numbersLostInRestore })
+registerUncertainSubmissions({ mayBeFiled, numbersLostInRestore })
 
 /**
  * Refuses to send an invoice that may have arrived, unless the user has confirmed that it is missing on the

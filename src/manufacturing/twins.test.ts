@@ -137,7 +137,7 @@ const invoice = (
     {
       product_id: idOf[good],
       quantity,
-      [side.rate]: good in BOUGHT ? BOUGHT[good as Bought] * priceFactor : 500,
+      [side.priceColumn]: good in BOUGHT ? BOUGHT[good as Bought] * priceFactor : 500,
       tax_rate: 0,
     },
   ],

@@ -27,7 +27,7 @@ function trade(side: TradeSide, date: string, prices: Record<string, number>, wa
   const items = Object.entries(prices).map(([product_id, price]) => ({
     product_id,
     quantity: 100,
-    [side.rate]: price,
+    [side.priceColumn]: price,
     tax_rate: 0,
   }))
   createInvoice(ctx, side, { auto_post: true, invoice_date: date, warehouse_id, items })

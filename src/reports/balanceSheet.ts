@@ -4,7 +4,7 @@ import { sectionsOf } from '../../core/statements.ts'
 import { yearsInBalance } from '../ledger/fiscal/carried.ts'
 import { fiscalYears, yearBefore } from '../ledger/fiscal/context.ts'
 import type { Movement } from '../ledger/journal/scope.ts'
-import { normalSide } from '../ledger/journal/writer.ts'
+import { amountOnNormalSide } from '../ledger/journal/writer.ts'
 import { add, NO_MOVEMENT, netDebit, plainAmount, splitSides } from './amounts.ts'
 import {
   type AccountBalanceEntry,
@@ -103,7 +103,9 @@ function accountOf(entry: AccountBalanceEntry, decimals: number): BalanceAccount
     ...describeAccount(entry),
     closing_debit: clDebit,
     closing_credit: clCredit,
-    balance: isOfResult(entry) ? 0 : round(normalSide(entry.account.type, clDebit, clCredit), decimals),
+    balance: isOfResult(entry)
+      ? 0
+      : round(amountOnNormalSide(entry.account.type, clDebit, clCredit), decimals),
   }
 }
 

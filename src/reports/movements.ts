@@ -9,7 +9,7 @@ import {
   movementsByAccount,
   subtractMovements,
 } from '../ledger/journal/scope.ts'
-import { COUNTED_ENTRY } from '../ledger/journal/writer.ts'
+import { AFFECTS_BALANCES } from '../ledger/journal/writer.ts'
 import { add, NO_MOVEMENT } from './amounts.ts'
 
 export interface EntrySelection {
@@ -33,10 +33,10 @@ export function sumLines(companyId: string, filters: LineFilters): Map<string, M
   const { from, before, to, types, drafts, costCenterId, accountTypes, repeated } = filters
   const accountIds = accountTypes && accountsOf(companyId, accountTypes)
   const counted = costCenterId
-    ? readLines(companyId, filters, COUNTED_ENTRY('je'))
+    ? readLines(companyId, filters, AFFECTS_BALANCES('je'))
     : accountMovements(companyId, { from, before, to, types, accountIds })
   const withoutRepeats = repeated
-    ? subtractMovements(counted, readLines(companyId, filters, COUNTED_ENTRY('je'), repeated))
+    ? subtractMovements(counted, readLines(companyId, filters, AFFECTS_BALANCES('je'), repeated))
     : counted
   return drafts
     ? addAll(withoutRepeats, readLines(companyId, filters, "je.status = 'DRAFT'"))

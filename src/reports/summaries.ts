@@ -18,7 +18,7 @@ import {
 } from '../ledger/fiscal/context.ts'
 import { accountMovements } from '../ledger/journal/days.ts'
 import { dateCondition, type Movement, movementsByAccount } from '../ledger/journal/scope.ts'
-import { COUNTED_ENTRY } from '../ledger/journal/writer.ts'
+import { AFFECTS_BALANCES } from '../ledger/journal/writer.ts'
 import { notCancelled } from '../trading/expenses.ts'
 import { SIDES, type TradeSide } from '../trading/sides.ts'
 import { netDebit } from './amounts.ts'
@@ -64,14 +64,14 @@ export function getCashFlowStatement(companyId: string, startDate?: string, endD
       from ? { sql: `${date} >= ?`, params: [from] } : undefined,
       to ? { sql: `${date} <= ?`, params: [to] } : undefined,
     )
-  const flows = (kind: string, table: string, standing: SqlClause) => {
-    const { sql, params } = and(ofCompany(companyId), within('date'), standing)
+  const flows = (kind: string, table: string, active: SqlClause) => {
+    const { sql, params } = and(ofCompany(companyId), within('date'), active)
     return [
       ...db.all<Flow>(
         `SELECT ${kind} AS kind, TOTAL(amount) AS total, COUNT(*) AS count FROM ${table} WHERE ${sql} GROUP BY kind`,
         ...params,
       ),
-      ...cancelledFlows(companyId, { kind, table, standing, within }),
+      ...cancelledFlows(companyId, { kind, table, active, within }),
     ]
   }
   const found = [
@@ -112,7 +112,7 @@ interface CancelledDocuments {
   kind: string
   table: string
   /** Condition for documents that have not been cancelled. */
-  standing: SqlClause
+  active: SqlClause
   /** Condition for a date column within the report's range. */
   within(date: string): SqlClause
 }
@@ -121,10 +121,10 @@ interface CancelledDocuments {
  * Vouchers and expenses that were cancelled. Their money moved on the original date, and back on the date of
  * the cancellation.
  */
-function cancelledFlows(companyId: string, { kind, table, standing, within }: CancelledDocuments): Flow[] {
+function cancelledFlows(companyId: string, { kind, table, active, within }: CancelledDocuments): Flow[] {
   const moved = within(`${table}.date`)
   const movedBack = within('undoing.date')
-  const undone = not(standing)
+  const undone = not(active)
   return db.all<Flow>(
     `WITH undone AS (
        SELECT ${kind} AS kind, amount, ${moved.sql} AS moved, ${movedBack.sql} AS moved_back
@@ -175,7 +175,7 @@ function openedByNumber(companyId: string, year: FiscalYear, from: string, accou
   // Searching for their reversals means reading the whole year, so this is skipped if there are none.
   if (!db.get(`SELECT 1 FROM journal_entries WHERE ${sql}`, ...params)) return new Map<string, Movement>()
   return movementsByAccount(
-    { sql: `je.company_id = ? AND ${COUNTED_ENTRY('je')}`, params: [companyId] },
+    { sql: `je.company_id = ? AND ${AFFECTS_BALANCES('je')}`, params: [companyId] },
     withReversals(companyId, numbered),
     dateCondition('>=', from),
     inList('line.account_id', accountIds),

@@ -38,7 +38,7 @@ export type EffectiveYearUse = 'always' | 'unnamed' | 'undated'
 export function reportWindow(
   companyId: string,
   filters: WindowFilters,
-  inEffect: EffectiveYearUse = 'always',
+  effectiveYearUse: EffectiveYearUse = 'always',
 ): ReportWindow {
   const { fiscalYearId, periodId } = filters
   const dateFrom = dayOf(filters.dateFrom)
@@ -46,7 +46,9 @@ export function reportWindow(
   const allYears = fiscalYearId === 'ALL'
   const period = findOwned<AccountingPeriod>('accounting_periods', companyId, periodId)
   const requestedYear = getFiscalYear(companyId, fiscalYearId || period?.fiscal_year_id || '')
-  const usesEffectiveYear = { always: true, unnamed: !fiscalYearId, undated: !dateFrom && !dateTo }[inEffect]
+  const usesEffectiveYear = { always: true, unnamed: !fiscalYearId, undated: !dateFrom && !dateTo }[
+    effectiveYearUse
+  ]
   const year = allYears
     ? undefined
     : (requestedYear ?? (usesEffectiveYear ? getEffectiveFiscalYear(companyId) : undefined))

@@ -77,8 +77,7 @@ interface ComputedCost {
 }
 
 /** The unit cost by all moves of the year or, given a document, before its first move. 0 if it is not known. */
-export const costByMoves = (...asked: Parameters<typeof replayMoves>): number =>
-  replayMoves(...asked).cost ?? 0
+export const costByMoves = (...args: Parameters<typeof replayMoves>): number => replayMoves(...args).cost ?? 0
 
 /**
  * Replays the moves of a product in a fiscal year. Besides the cost, the result lists issues to production that were
@@ -161,7 +160,7 @@ function replay(
 ): ComputedCost {
   const sorted = mergeCorrectedSales(inOrder(stored))
   const moves = withCostRules(sorted, documentsInYear(sorted, documents))
-  const left = remainingShares(moves)
+  const remaining = remainingShares(moves)
   let issues = new IssuePrices()
   let held = 0
   let cost = 0
@@ -169,9 +168,9 @@ function replay(
   let savedOnUnsold = 0
   // Goods are free only if a user says so. Moves without a cost do not say it.
   const knownCost = () => (isEntered ? cost : cost || undefined)
-  const follow = (move: CostedMove) => {
+  const applyMove = (move: CostedMove) => {
     const { document, undone } = move
-    const change = undone && left.has(undone) ? 0 : move.change * (left.get(document) ?? 1)
+    const change = undone && remaining.has(undone) ? 0 : move.change * (remaining.get(document) ?? 1)
     if (change < 0) issues.leave(move, -change, held, knownCost())
     cost = costAfter(move, change, { held, knownCost: knownCost() })
     if (change > 0) issues.arrive(change, cost)
@@ -183,7 +182,7 @@ function replay(
   for (const { lastMove, unitCost } of entered) {
     const earlier = moves.filter(({ row }) => row > since && row <= lastMove)
     if (end && earlier.some(({ document }) => document === end)) return costOnly(0)
-    earlier.forEach(follow)
+    earlier.forEach(applyMove)
     savedOnUnsold += issues.savedOnUnsold(knownCost())
     // Issues from before an entered cost are not repriced.
     issues = new IssuePrices()
@@ -194,7 +193,7 @@ function replay(
   for (const move of moves) {
     if (move.row <= since) continue
     if (end && move.document === end) return costOnly(cost)
-    follow(move)
+    applyMove(move)
   }
   return {
     cost: knownCost(),

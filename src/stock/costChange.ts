@@ -7,7 +7,7 @@ import type { GuaranteedCode } from '../ledger/chart/guaranteedChart.ts'
 import { getFiscalYear } from '../ledger/fiscal/context.ts'
 import { periodsOfYear } from '../ledger/fiscal/periods.ts'
 import { assertOpenFor } from '../ledger/fiscal/postingGate.ts'
-import { generateCountedEntryNumber } from '../ledger/journal/numbers.ts'
+import { generatePrefixedEntryNumber } from '../ledger/journal/numbers.ts'
 import { insertEntry, type JournalEntry, type NewLine } from '../ledger/journal/writer.ts'
 import './documentKinds.ts'
 import { hasActiveBill } from './products/activeBills.ts'
@@ -73,7 +73,7 @@ export function bookCostChange(change: CostChange): void {
     {
       ...(change.entryDay ?? openDayFor(change)),
       company_id: companyId,
-      entry_number: generateCountedEntryNumber(companyId, 'JE-COST-'),
+      entry_number: generatePrefixedEntryNumber(companyId, 'JE-COST-'),
       description: lines[0]?.memo || memo,
       reference_type: 'COST_CHANGE',
       reference_id: main?.productId,

@@ -5,7 +5,7 @@ import { db } from '../db/connections.ts'
 import type { Ctx } from '../http/context.ts'
 import { ensureChart } from '../ledger/chart/template.ts'
 import { isUnbookedKind } from '../ledger/documentKinds.ts'
-import { generateCountedEntryNumber } from '../ledger/journal/numbers.ts'
+import { generatePrefixedEntryNumber } from '../ledger/journal/numbers.ts'
 import { insertEntry } from '../ledger/journal/writer.ts'
 import { entryLine } from './costChange.ts'
 import type { Count } from './days.ts'
@@ -29,7 +29,7 @@ import type { NewStockMove, StockChange } from './writer.ts'
  */
 
 /** A stock change dated before a count, and the count as it was before that change. */
-interface CountedGoods extends StockChange {
+interface ChangeBeforeCount extends StockChange {
   ctx: Ctx
   productId: string
   unitCost: number
@@ -42,14 +42,15 @@ const REPLACEMENT_KEY = {}
 const replacement = () =>
   db.perTransaction(
     REPLACEMENT_KEY,
-    () => ({ isActive: false, goods: new Map<string, CountedGoods>() }),
+    () => ({ isActive: false, goods: new Map<string, ChangeBeforeCount>() }),
     () => {},
   )
 
 /**
- * The differences collected by `bookCountedGoods` after `beginReplacement`, to be booked at the end of the transaction.
+ * The differences collected by `bookChangeBeforeCount` after `beginReplacement`, to be booked at the end of the
+ * transaction.
  */
-export const replacedGoods = (): CountedGoods[] => [...replacement().goods.values()]
+export const changesByReplacement = (): ChangeBeforeCount[] => [...replacement().goods.values()]
 
 /**
  * Call this before replacing a document, such as a corrected purchase. A later count has then found only the net
@@ -65,7 +66,7 @@ export function beginReplacement(): void {
  * loss first, and losses an earlier gain. Manual counts have no entry, so nothing is booked for them; the difference
  * stays unexplained.
  */
-export function bookCountedGoods(
+export function bookChangeBeforeCount(
   ctx: Ctx,
   { productId, unitCost, date, referenceType }: NewStockMove,
   { warehouseId, change }: StockChange,
@@ -84,7 +85,7 @@ export function bookCountedGoods(
 }
 
 /** The net difference between goods and those that they replace, at the unit cost of the larger side. */
-function netDifference(others: CountedGoods | undefined, goods: CountedGoods): CountedGoods {
+function netDifference(others: ChangeBeforeCount | undefined, goods: ChangeBeforeCount): ChangeBeforeCount {
   if (!others) return goods
   const change = round(others.change + goods.change, 4)
   const { unitCost } = change * goods.change > 0 ? goods : others
@@ -92,7 +93,7 @@ function netDifference(others: CountedGoods | undefined, goods: CountedGoods): C
 }
 
 /** Books the changed result of a count and returns by how much its value has grown. */
-export function bookDifference(goods: CountedGoods): number {
+export function bookDifference(goods: ChangeBeforeCount): number {
   const { ctx, productId, unitCost, warehouseId, change, count } = goods
   const { companyId, user } = ctx
   const author = existingUserId(user.id) ?? null
@@ -113,7 +114,7 @@ export function bookDifference(goods: CountedGoods): number {
   insertEntry(
     {
       company_id: companyId,
-      entry_number: generateCountedEntryNumber(companyId, 'JE-WD-'),
+      entry_number: generatePrefixedEntryNumber(companyId, 'JE-WD-'),
       date: count.move_date,
       description: memo,
       reference_type: 'WAREHOUSE_DOCUMENT',

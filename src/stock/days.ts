@@ -17,8 +17,8 @@ import { worthOf } from './worth.ts'
  * quantity, so that the counted result and all later balances stay the same.
  *
  * Documents can be undone on a later day than their own. If that happens before a count of a day in between is entered,
- * the count did not find their goods, although the books of its day still hold them: see `undoneAfter`. This holds for
- * mistakes. Material of a cancelled order really was away (`was_away`) until it came back.
+ * the count did not find their goods, although the books of its day still hold them: see `undoneQuantitiesAfter`.
+ * This holds for mistakes. Material of a cancelled order really was away (`was_away`) until it came back.
  */
 
 /** The change that a move makes to one product in one warehouse. */
@@ -240,7 +240,7 @@ export const heldOn = (
  * By how much the stock of a day has changed since because documents were undone or replaced on later days, by
  * product. Wrong goods are not there to be counted, so a count of that day is compared with the stock without them.
  */
-export function undoneAfter(
+export function undoneQuantitiesAfter(
   companyId: string,
   warehouseId: string | null,
   day: string,
@@ -270,12 +270,12 @@ export function undoneAfter(
 }
 
 /** The same for a single product. */
-export const undoneOf = (
+export const undoneQuantityAfter = (
   companyId: string,
   productId: string,
   warehouseId: string | null,
   day: string,
-): number => undoneAfter(companyId, warehouseId, day, productId).get(productId) ?? 0
+): number => undoneQuantitiesAfter(companyId, warehouseId, day, productId).get(productId) ?? 0
 
 /**
  * The quantity that the books said before the first count after a day. That much can still leave on that day, even if

@@ -10,7 +10,7 @@ import {
   resolveFiscalYearIdForDate,
   yearBefore,
 } from '../ledger/fiscal/context.ts'
-import { IS_COUNT, type StockQuestion } from './reading.ts'
+import { IS_COUNT, type StockFilter } from './reading.ts'
 import { COST_IN_YEAR } from './yearCosts.ts'
 
 /*
@@ -66,7 +66,7 @@ const COUNTED = `SELECT 1 FROM stock_moves sm
 /** A manual count books nothing, so in the ledger the goods are still to be brought in. */
 const COUNTED_IN_BOOKS = `${COUNTED} AND sm.reference_type IS NOT 'MANUAL'`
 
-interface LeftQuestion {
+interface LeftGoodsFilter {
   productIds?: readonly string[]
   warehouseId?: string | null
   date?: string
@@ -80,7 +80,7 @@ interface LeftQuestion {
 export function goodsLeftBehind(
   companyId: string,
   yearId: string | undefined,
-  { productIds, warehouseId, date, isForBooks, writtenBefore = END_OF_MOVES }: LeftQuestion = {},
+  { productIds, warehouseId, date, isForBooks, writtenBefore = END_OF_MOVES }: LeftGoodsFilter = {},
 ): LeftGoods[] {
   const year = yearId ? getFiscalYear(companyId, yearId) : undefined
   const before = year && yearBefore(year)
@@ -149,7 +149,7 @@ export function addRemedyToShortage<T>(way: string, work: () => T): T {
  */
 export function shortage(
   companyId: string,
-  { productId, date, fiscalYearId, warehouseId }: StockQuestion & { warehouseId?: string | null },
+  { productId, date, fiscalYearId, warehouseId }: StockFilter & { warehouseId?: string | null },
   message: string,
 ): Refusal {
   const yearId = resolveFiscalYearIdForDate(companyId, date, fiscalYearId)

@@ -80,9 +80,9 @@ export function foldStock(
   moves: Iterable<StockMove>,
   options: { warehouseId?: string } = {},
 ): Map<string, number> {
-  const left = new Map<string, number>()
-  for (const { move, balance } of followStock(moves, options)) left.set(move.product_id, balance)
-  return left
+  const balances = new Map<string, number>()
+  for (const { move, balance } of followStock(moves, options)) balances.set(move.product_id, balance)
+  return balances
 }
 
 /** The balances of a fiscal year by product and warehouse, optionally for some products or one warehouse. */
@@ -112,13 +112,16 @@ interface StockColumns {
   product: string
   warehouse?: string
   /** The stored total over all years, used if the company has no fiscal years. */
-  kept: string
+  storedTotal: string
 }
 
 /** SQL for the stock of many products in the active fiscal year, even if the user looks at another one. */
-export function currentStockSql(companyId: string, { product, warehouse, kept }: StockColumns): SqlClause {
+export function currentStockSql(
+  companyId: string,
+  { product, warehouse, storedTotal }: StockColumns,
+): SqlClause {
   const year = getActiveFiscalYearRecord(companyId)
-  if (!year) return { sql: `COALESCE(${kept}, 0)`, params: [] }
+  if (!year) return { sql: `COALESCE(${storedTotal}, 0)`, params: [] }
   const inWarehouse = warehouse ? `AND warehouse_id = ${warehouse}` : ''
   return {
     sql: `(SELECT ROUND(TOTAL(held_in_year), 4) FROM stock_days
@@ -220,7 +223,7 @@ export function stockBefore(day: string, productId: string, year: FiscalYear | u
   )
 }
 
-export interface StockQuestion {
+export interface StockFilter {
   productId: string
   /** Selects the fiscal year. Moves after this day count too. */
   date?: string | null
@@ -230,8 +233,8 @@ export interface StockQuestion {
 type Holding = Pick<StockQuantity, 'warehouse_id' | 'quantity'>
 
 /** The balances of a product by warehouse. A company without fiscal years uses the stored totals. */
-export function stockHoldings(companyId: string, question: StockQuestion): Holding[] {
-  const { productId, date, fiscalYearId } = question
+export function stockHoldings(companyId: string, filter: StockFilter): Holding[] {
+  const { productId, date, fiscalYearId } = filter
   const named = fiscalYearId || date ? resolveFiscalYearIdForDate(companyId, date, fiscalYearId) : undefined
   const year = getEffectiveFiscalYear(companyId, named)
   return year ? stockOfYear(companyId, year, { productId }) : storedHoldings(productId)
@@ -240,8 +243,8 @@ export function stockHoldings(companyId: string, question: StockQuestion): Holdi
 /** The total of `stockHoldings` in one warehouse, or in all. */
 export const availableStock = (
   companyId: string,
-  { warehouseId, ...question }: StockQuestion & { warehouseId?: string | null },
-): number => heldIn(stockHoldings(companyId, question), warehouseId)
+  { warehouseId, ...filter }: StockFilter & { warehouseId?: string | null },
+): number => heldIn(stockHoldings(companyId, filter), warehouseId)
 
 export const heldIn = (holdings: readonly Holding[], warehouseId?: string | null): number =>
   sumIf(holdings, ({ warehouse_id }) => !warehouseId || warehouse_id === warehouseId, 'quantity', 4)

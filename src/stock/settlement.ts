@@ -4,13 +4,13 @@ import { db } from '../db/connections.ts'
 import { and, type SqlClause } from '../db/sql.ts'
 import { WAS_COUNTED } from '../db/stockDays.ts'
 import { ensureInventoryPostingAccount } from '../ledger/chart/guaranteed.ts'
-import { KEEPS_GOODS } from '../ledger/chart/inventoryAccounts.ts'
+import { IS_INVENTORY_ACCOUNT } from '../ledger/chart/inventoryAccounts.ts'
 import { isUnbookedKind } from '../ledger/documentKinds.ts'
 import { getActiveFiscalYearRecord } from '../ledger/fiscal/context.ts'
-import { COUNTED_ENTRY, type NewLine } from '../ledger/journal/writer.ts'
+import { AFFECTS_BALANCES, type NewLine } from '../ledger/journal/writer.ts'
 import { updateCostsOfMovedGoods } from './cost.ts'
 import { addSaleCost, bookCostChange, dayInYear, type EntryDay, entryLine, openDayIn } from './costChange.ts'
-import { bookDifference, replacedGoods } from './countedGoods.ts'
+import { bookDifference, changesByReplacement } from './countedGoods.ts'
 import { resolveWarehouseAccount } from './documents/accounts.ts'
 import { updateReceiptEntries } from './documents/receiptEntries.ts'
 import { amountToBook, isLargeEnoughToBook, storeWaitingAmount } from './fractions.ts'
@@ -20,7 +20,7 @@ import {
   causeOf,
   changesInYear,
   currentStock,
-  type KnownDifference,
+  type ExpectedDifference,
   type Moved,
   registerSettlement,
   transactionChanges,
@@ -39,7 +39,7 @@ import { valueAt } from './worth.ts'
  * 1. While the transaction runs, `rememberStockBefore` (`transactionChanges.ts`) stores quantity and cost of each product
  *    before its first change. `writer.ts` calls it for every stock move, `cost.ts` for every new cost.
  * 2. `updateCostsOfMovedGoods` (`cost.ts`) sets the cost that follows from the moves (`costByMoves.ts`).
- * 3. `bookReplacedGoods` corrects what later stock counts have found (`countedGoods.ts`).
+ * 3. `bookChangesByReplacement` corrects what later stock counts have found (`countedGoods.ts`).
  * 4. `settle` compares, for each inventory account, by how much the value of its stock has changed with what the
  *    transaction's entries have booked there.
  * 5. `bookCostChange` (`costChange.ts`) books the difference against the cost of goods sold. Differences of a few cents
@@ -53,9 +53,9 @@ import { valueAt } from './worth.ts'
  * `expectDifference`, and a kind of document whose goods are not in the ledger sets `isUnbooked`.
  */
 
-registerSettlement(({ years, movers, lastMove }) => {
-  for (const mover of movers.values()) updateCostsOfMovedGoods(mover, lastMove)
-  bookReplacedGoods()
+registerSettlement(({ years, latestContexts, lastMove }) => {
+  for (const ctx of latestContexts.values()) updateCostsOfMovedGoods(ctx, lastMove)
+  bookChangesByReplacement()
   years.forEach(settle)
   updateReceiptEntries(lastMove)
 })
@@ -76,25 +76,25 @@ interface Change {
  * Books the changed results of later counts, on their days. The other differences keep date and period of the latest
  * entry before these.
  */
-function bookReplacedGoods(): void {
-  const goods = replacedGoods()
+function bookChangesByReplacement(): void {
+  const goods = changesByReplacement()
   for (const { ctx, count } of goods) {
-    const ofYear = changesInYear(causeOf(ctx, count.move_date))
-    ofYear.entryDay = latestEntryDay(ofYear)
+    const yearChanges = changesInYear(causeOf(ctx, count.move_date))
+    yearChanges.entryDay = latestEntryDay(yearChanges)
   }
   goods.forEach(bookDifference)
 }
 
-function settle(ofYear: YearChanges): void {
-  const { companyId } = ofYear.cause
-  if (!ofYear.yearId) assignYear(ofYear, getActiveFiscalYearRecord(companyId)?.id)
-  const { yearId, decimals } = ofYear
-  const changes = changesOf(ofYear)
+function settle(yearChanges: YearChanges): void {
+  const { companyId } = yearChanges.cause
+  if (!yearChanges.yearId) assignYear(yearChanges, getActiveFiscalYearRecord(companyId)?.id)
+  const { yearId, decimals } = yearChanges
+  const changes = changesOf(yearChanges)
   if (changes.length === 0) return
   const products = new Set(changes.map(({ productId }) => productId))
-  const known = ofYear.known.filter(({ productId }) => !productId || products.has(productId))
+  const expected = yearChanges.expected.filter(({ productId }) => !productId || products.has(productId))
 
-  const { gaps, emptied } = compareWithLedger(ofYear, changes, known)
+  const { gaps, emptied } = compareWithLedger(yearChanges, changes, expected)
   const accounts = [...gaps].flatMap(([accountId, gap]) => {
     const isEmptied = emptied.has(accountId)
     const amount = amountToBook({ companyId, accountId, yearId }, { gap, isEmptied, decimals })
@@ -108,29 +108,29 @@ function settle(ofYear: YearChanges): void {
     other.amount = round(other.amount - fraction, decimals)
     storeWaitingAmount({ companyId, accountId: other.accountId, yearId }, fraction)
   }
-  const differences = linesOf(known, decimals)
+  const differences = linesOf(expected, decimals)
   const isBooked = accounts.length + differences.length > 0
   // The changes of several products can cancel each other out. Then nothing is booked, but the cost of their sales
   // still changes.
   const repriced = changes.filter(({ savedOnSales }) => isLargeEnoughToBook(savedOnSales, decimals))
   if (!isBooked && repriced.length === 0) return
-  const isCarried = ofYear.carried.length > 0
+  const isCarried = yearChanges.carried.length > 0
   const entryDay =
     isCarried && yearId
-      ? openDayIn(companyId, yearId, ofYear.cause.day)
-      : (ofYear.entryDay ?? latestEntryDay(ofYear))
-  const day = entryDay?.date ?? dayInYear(companyId, yearId, ofYear.cause.day)
+      ? openDayIn(companyId, yearId, yearChanges.cause.day)
+      : (yearChanges.entryDay ?? latestEntryDay(yearChanges))
+  const day = entryDay?.date ?? dayInYear(companyId, yearId, yearChanges.cause.day)
   for (const { productId, savedOnSales } of repriced) addSaleCost(companyId, productId, day, -savedOnSales)
   if (!isBooked) return
   if (isCarried && !entryDay)
     for (const { accountId, amount } of accounts) storeWaitingAmount({ companyId, accountId, yearId }, amount)
   else
     bookCostChange({
-      ...ofYear.cause,
+      ...yearChanges.cause,
       yearId,
       accounts,
       differences,
-      goods: changes.map((change) => gainOf(change, known)),
+      goods: changes.map((change) => gainOf(change, expected)),
       entryDay,
       isMoved: changes.some(({ isMoved }) => isMoved),
       decimals,
@@ -142,16 +142,16 @@ function settle(ofYear: YearChanges): void {
  * which a product has run out (`emptied`).
  */
 function compareWithLedger(
-  ofYear: YearChanges,
+  yearChanges: YearChanges,
   changes: readonly Change[],
-  known: readonly KnownDifference[],
+  expected: readonly ExpectedDifference[],
 ) {
-  const { cause, decimals } = ofYear
+  const { cause, decimals } = yearChanges
   const { companyId } = cause
-  const gaps = bookedBy(entriesOf(ofYear))
+  const gaps = bookedBy(entriesOf(yearChanges))
   const add = (id: string, amount: number) => gaps.set(id, (gaps.get(id) ?? 0) + amount)
-  for (const { taken } of ofYear.carried) for (const [id, amount] of taken) add(id, amount)
-  for (const { inStock, worth } of known) add(inStock, -worth)
+  for (const { taken } of yearChanges.carried) for (const [id, amount] of taken) add(id, amount)
+  for (const { inventoryAccountId, worth } of expected) add(inventoryAccountId, -worth)
   const emptied = new Set<string>()
   const ofProducts = changes
     .flatMap((change) => change.byWarehouse)
@@ -165,13 +165,16 @@ function compareWithLedger(
 }
 
 /**
- * Entry lines for the announced differences. Those of one account and text are added up, because one document may
+ * Entry lines for the expected differences. Those of one account and text are added up, because one document may
  * cancel another's.
  */
-function linesOf(known: readonly KnownDifference[], decimals: number): NewLine[] {
-  const lines = known.flatMap(({ inStock, worth, against }) =>
+function linesOf(expected: readonly ExpectedDifference[], decimals: number): NewLine[] {
+  const lines = expected.flatMap(({ inventoryAccountId, worth, against }) =>
     against
-      ? [entryLine(inStock, worth, against.memo), entryLine(against.accountId, -worth, against.memo)]
+      ? [
+          entryLine(inventoryAccountId, worth, against.memo),
+          entryLine(against.accountId, -worth, against.memo),
+        ]
       : [],
   )
   return [...Map.groupBy(lines, ({ account_id, memo }) => `${account_id} ${memo}`).values()].flatMap(
@@ -182,23 +185,24 @@ function linesOf(known: readonly KnownDifference[], decimals: number): NewLine[]
   )
 }
 
-/** How much a product has gained beyond its moves and the announced differences, such as by a new cost. */
-const gainOf = ({ productId, byWarehouse, moved }: Change, known: readonly KnownDifference[]) => ({
+/** How much a product has gained beyond its moves and the expected differences, such as by a new cost. */
+const gainOf = ({ productId, byWarehouse, moved }: Change, expected: readonly ExpectedDifference[]) => ({
   productId,
-  gain: sum(byWarehouse, 'worth', 4) - moved - sumIf(known, (one) => one.productId === productId, 'worth', 4),
+  gain:
+    sum(byWarehouse, 'worth', 4) - moved - sumIf(expected, (one) => one.productId === productId, 'worth', 4),
 })
 
 /** The changes of all products whose stock is in the ledger. */
-function changesOf(ofYear: YearChanges): Change[] {
-  const { decimals } = ofYear
-  const moves = [...movesOf(ofYear), ...ofYear.carried.flatMap((carried) => carried.moves)]
-  return [...ofYear.stockBefore].flatMap(([productId, before]) => {
+function changesOf(yearChanges: YearChanges): Change[] {
+  const { decimals } = yearChanges
+  const moves = [...movesOf(yearChanges), ...yearChanges.carried.flatMap((carried) => carried.moves)]
+  return [...yearChanges.stockBefore].flatMap(([productId, before]) => {
     const ofProduct = moves.filter(({ product_id }) => product_id === productId)
     const { booked = [], unbooked = [] } = Object.groupBy(ofProduct, (moved) =>
-      isBooked(ofYear, moved) ? 'booked' : 'unbooked',
+      isBooked(yearChanges, moved) ? 'booked' : 'unbooked',
     )
-    if (booked.length === 0 && (unbooked.length > 0 || !isInLedger(ofYear, productId))) return []
-    const after = currentStock(ofYear, productId)
+    if (booked.length === 0 && (unbooked.length > 0 || !isInLedger(yearChanges, productId))) return []
+    const after = currentStock(yearChanges, productId)
     const byWarehouse = [...new Set([...before.held.keys(), ...after.held.keys()])].map((warehouseId) => {
       const then = before.held.get(warehouseId) ?? 0
       const now = after.held.get(warehouseId) ?? 0
@@ -232,9 +236,12 @@ const isBooked = (
  * A company can keep its production out of the ledger; then later cost changes of manufactured products are not booked
  * either. A product that has a bill but was only bought counts as ordinary stock.
  */
-function isInLedger(ofYear: YearChanges, productId: string): boolean {
-  const { cause, yearId } = ofYear
-  if (isBooked(ofYear, { reference_type: 'PRODUCTION_ORDER' }) || !hasActiveBill(cause.companyId, productId))
+function isInLedger(yearChanges: YearChanges, productId: string): boolean {
+  const { cause, yearId } = yearChanges
+  if (
+    isBooked(yearChanges, { reference_type: 'PRODUCTION_ORDER' }) ||
+    !hasActiveBill(cause.companyId, productId)
+  )
     return true
   return !db.get(
     `SELECT 1 FROM stock_moves WHERE product_id = ? AND fiscal_year_id IS ? AND reference_type = 'PRODUCTION_ORDER'`,
@@ -251,7 +258,7 @@ const entriesOf = ({ cause: { companyId }, yearId }: YearChanges): SqlClause =>
   and(
     {
       // Without this hint, SQLite expects many entries and starts with the accounts.
-      sql: `LIKELIHOOD(je.rowid > ?, 0.0001) AND je.company_id = ? AND ${COUNTED_ENTRY('je')}`,
+      sql: `LIKELIHOOD(je.rowid > ?, 0.0001) AND je.company_id = ? AND ${AFFECTS_BALANCES('je')}`,
       params: [transactionChanges().lastEntry, companyId],
     },
     yearId
@@ -264,8 +271,8 @@ const entriesOf = ({ cause: { companyId }, yearId }: YearChanges): SqlClause =>
   )
 
 /** Date and period of the latest entry in this year, if there is one. */
-function latestEntryDay(ofYear: YearChanges): EntryDay | undefined {
-  const { sql, params } = entriesOf(ofYear)
+function latestEntryDay(yearChanges: YearChanges): EntryDay | undefined {
+  const { sql, params } = entriesOf(yearChanges)
   return db.get<EntryDay>(
     `SELECT date, fiscal_year_id, period_id FROM journal_entries je NOT INDEXED WHERE ${sql} ORDER BY je.rowid DESC LIMIT 1`,
     ...params,
@@ -279,7 +286,7 @@ export function bookedBy({ sql, params }: SqlClause): Map<string, number> {
      FROM journal_entries je NOT INDEXED JOIN journal_lines line ON line.entry_id = je.id
        JOIN accounts account ON account.id = line.account_id
        LEFT JOIN accounts parent ON parent.id = account.parent_id
-     WHERE ${sql} AND ${KEEPS_GOODS} GROUP BY account.id`,
+     WHERE ${sql} AND ${IS_INVENTORY_ACCOUNT} GROUP BY account.id`,
     ...params,
   )
   return new Map(rows.map(({ id, taken }) => [id, taken]))

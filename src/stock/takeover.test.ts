@@ -28,7 +28,7 @@ const trade = (side: typeof SIDES.sales, quantity: number, price: number, invoic
     auto_post: true,
     invoice_date,
     warehouse_id,
-    items: [{ product_id: 'oil', quantity, [side.rate]: price, tax_rate: 0 }],
+    items: [{ product_id: 'oil', quantity, [side.priceColumn]: price, tax_rate: 0 }],
   })
 
 /** For each fiscal year: value of the stock, balance of the inventory account, and cost of goods sold. */

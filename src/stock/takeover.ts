@@ -3,7 +3,7 @@ import { db } from '../db/connections.ts'
 import { and, inList } from '../db/sql.ts'
 import { WAS_COUNTED } from '../db/stockDays.ts'
 import { beforeReassignment } from '../ledger/fiscal/reassignment.ts'
-import { COUNTED_ENTRY } from '../ledger/journal/writer.ts'
+import { AFFECTS_BALANCES } from '../ledger/journal/writer.ts'
 import { recomputeCostInYear } from './cost.ts'
 import { bookedBy } from './settlement.ts'
 import {
@@ -73,7 +73,7 @@ function creditedWith(
   const days = moves.flatMap((moved): string[] => JSON.parse(moved.days))
   return bookedBy(
     and(
-      { sql: `je.company_id = ? AND ${COUNTED_ENTRY('je')}`, params: [companyId] },
+      { sql: `je.company_id = ? AND ${AFFECTS_BALANCES('je')}`, params: [companyId] },
       yearId
         ? { sql: `COALESCE(NULLIF(je.fiscal_year_id, ''), ?) = ?`, params: [yearId, yearId] }
         : undefined,

@@ -41,9 +41,9 @@ export interface YearChanges {
   stockBefore: Map<string, YearStock>
   /** Current quantity and cost, by product id. A product is removed here when it changes. */
   latest: Map<string, YearStock>
-  known: KnownDifference[]
+  expected: ExpectedDifference[]
   carried: CarriedGoods[]
-  /** Date and period for the entry, if set before the end by `bookReplacedGoods`. */
+  /** Date and period for the entry, if set before the end by `bookChangesByReplacement`. */
   entryDay?: EntryDay
   decimals: number
 }
@@ -68,10 +68,10 @@ export interface Moved {
 }
 
 /** A difference between the value of goods and what their document books, whose reason the document knows. */
-export interface KnownDifference {
-  /** How much more the goods are worth than the document has booked to the account `inStock`. */
+export interface ExpectedDifference {
+  /** How much more the goods are worth than the document has booked to the account `inventoryAccountId`. */
   worth: number
-  inStock: string
+  inventoryAccountId: string
   /** The other side of the difference and the text of its entry. Without it, the difference is not booked at all. */
   against?: { accountId: string; memo: string }
   /** The product that the difference belongs to, so that it is not taken for a gain of its own. */
@@ -84,7 +84,7 @@ interface TransactionChanges {
   lastMove: number
   years: YearChanges[]
   /** The latest request that has moved goods, by company id. */
-  movers: Map<string, Ctx>
+  latestContexts: Map<string, Ctx>
 }
 
 const CHANGES_KEY = {}
@@ -94,16 +94,16 @@ const CHANGES_KEY = {}
  * from before the transaction's first change.
  */
 export function rememberStockBefore(cause: Cause, productId: string): YearStock {
-  const ofYear = changesInYear(cause)
-  const stock = ofYear.stockBefore.get(productId) ?? currentStock(ofYear, productId)
-  ofYear.stockBefore.set(productId, stock)
-  ofYear.latest.delete(productId)
+  const yearChanges = changesInYear(cause)
+  const stock = yearChanges.stockBefore.get(productId) ?? currentStock(yearChanges, productId)
+  yearChanges.stockBefore.set(productId, stock)
+  yearChanges.latest.delete(productId)
   return stock
 }
 
 /** Announces a difference that a document makes between its goods and their account, and what to book for it. */
-export function expectDifference(cause: Cause, difference: KnownDifference): void {
-  changesInYear(cause).known.push(difference)
+export function expectDifference(cause: Cause, difference: ExpectedDifference): void {
+  changesInYear(cause).expected.push(difference)
 }
 
 /** Announces a difference in the value of a warehouse's goods that no document books. */
@@ -116,11 +116,15 @@ export function expectUnbookedDifference(
   if (!worth) return
   const { companyId } = ctx
   const { id } = resolveWarehouseAccount(companyId, warehouseId) ?? ensureInventoryPostingAccount(companyId)
-  expectDifference(causeOf(ctx, day), { worth: round(worth, bookDecimals(companyId)), inStock: id })
+  expectDifference(causeOf(ctx, day), {
+    worth: round(worth, bookDecimals(companyId)),
+    inventoryAccountId: id,
+  })
 }
 
 /** Called for every move. Cost changes are recorded under the user of a company's latest one. */
-export const recordMover = (ctx: Ctx): unknown => transactionChanges().movers.set(ctx.companyId, ctx)
+export const recordContext = (ctx: Ctx): unknown =>
+  transactionChanges().latestContexts.set(ctx.companyId, ctx)
 
 /** Announces goods that move from one fiscal year to another together with the entries of their documents. */
 export function expectCarriedGoods(cause: Cause, carried: CarriedGoods): void {
@@ -131,31 +135,32 @@ export function changesInYear(cause: Cause): YearChanges {
   const { companyId, day } = cause
   const { years } = transactionChanges()
   const yearId = cause.yearId ?? resolveFiscalYearIdForDate(companyId, day)
-  const known = years.find(
-    (ofYear) => ofYear.cause.companyId === companyId && [yearId, undefined].includes(ofYear.yearId),
+  const existing = years.find(
+    (yearChanges) =>
+      yearChanges.cause.companyId === companyId && [yearId, undefined].includes(yearChanges.yearId),
   )
-  if (!known) {
+  if (!existing) {
     const decimals = bookDecimals(companyId)
-    const ofYear = {
+    const yearChanges = {
       cause,
       yearId,
       stockBefore: new Map(),
       latest: new Map(),
-      known: [],
+      expected: [],
       carried: [],
       decimals,
     }
-    years.push(ofYear)
-    return ofYear
+    years.push(yearChanges)
+    return yearChanges
   }
-  if (known.yearId !== yearId) assignYear(known, yearId)
-  return known
+  if (existing.yearId !== yearId) assignYear(existing, yearId)
+  return existing
 }
 
 /** A company's first document may create its first fiscal year, which then takes in everything from before. */
-export function assignYear(ofYear: YearChanges, yearId: string | undefined): void {
-  ofYear.yearId = yearId
-  ofYear.latest.clear()
+export function assignYear(yearChanges: YearChanges, yearId: string | undefined): void {
+  yearChanges.yearId = yearId
+  yearChanges.latest.clear()
 }
 
 export const transactionChanges = (): TransactionChanges =>
@@ -165,7 +170,12 @@ export const transactionChanges = (): TransactionChanges =>
       const latest = db.get<{ entry: number | null; move: number | null }>(
         'SELECT (SELECT MAX(rowid) FROM journal_entries) AS entry, (SELECT MAX(rowid) FROM stock_moves) AS move',
       )
-      return { lastEntry: latest?.entry ?? 0, lastMove: latest?.move ?? 0, years: [], movers: new Map() }
+      return {
+        lastEntry: latest?.entry ?? 0,
+        lastMove: latest?.move ?? 0,
+        years: [],
+        latestContexts: new Map(),
+      }
     },
     (changes) => settleChanges(changes),
   )
@@ -193,13 +203,13 @@ interface GoodsToMove {
  */
 export function measureValueChange(cause: Cause, goods: GoodsToMove, move: () => unknown): number {
   const { productId, warehouseId, quantity, unitCost } = goods
-  const ofYear = changesInYear(cause)
-  const { decimals } = ofYear
-  const stockBefore = currentStock(ofYear, productId)
-  if (!ofYear.stockBefore.has(productId)) ofYear.stockBefore.set(productId, stockBefore)
+  const yearChanges = changesInYear(cause)
+  const { decimals } = yearChanges
+  const stockBefore = currentStock(yearChanges, productId)
+  if (!yearChanges.stockBefore.has(productId)) yearChanges.stockBefore.set(productId, stockBefore)
   move()
   const before = quantityAt(stockBefore.held, warehouseId)
-  const after = quantityAt(currentStock(ofYear, productId).held, warehouseId)
+  const after = quantityAt(currentStock(yearChanges, productId).held, warehouseId)
   return round(Math.abs(after - before) - quantity, 4) === 0
     ? round(Math.abs(valueAt(after, unitCost, decimals) - valueAt(before, unitCost, decimals)), decimals)
     : valueAt(quantity, unitCost, decimals)

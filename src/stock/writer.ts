@@ -10,13 +10,18 @@ import { Refusal } from '../http/refusal.ts'
 import { resolveFiscalYearIdForDate } from '../ledger/fiscal/context.ts'
 import { assertInYear } from '../ledger/fiscal/missingYear.ts'
 import { addSavedOnUnsold, copyCostToYear } from './cost.ts'
-import { bookCountedGoods } from './countedGoods.ts'
-import { addMoveToDays, type Count, heldOn, positionOfReversal, undoneOf } from './days.ts'
+import { bookChangeBeforeCount } from './countedGoods.ts'
+import { addMoveToDays, type Count, heldOn, positionOfReversal, undoneQuantityAfter } from './days.ts'
 import { isByHand } from './documentKinds.ts'
 import { stockInYear } from './reading.ts'
 import './settlement.ts'
 import './takeover.ts'
-import { causeOf, expectUnbookedDifference, recordMover, rememberStockBefore } from './transactionChanges.ts'
+import {
+  causeOf,
+  expectUnbookedDifference,
+  recordContext,
+  rememberStockBefore,
+} from './transactionChanges.ts'
 
 /*
  * The only module that writes stock moves. `writeStockMove` also updates everything derived from them: daily balances,
@@ -53,7 +58,7 @@ export interface NewStockMove {
   /** A user has entered the cost, so later cost changes don't reprice the move. */
   isCostSaid?: boolean
   /** For goods that a correction issues again: the move by which they first left. */
-  outSince?: string | null
+  firstIssueId?: string | null
   /** Defaults to the next "SM-" number. */
   number?: string
   /** In UTC. Defaults to the current time. */
@@ -82,7 +87,9 @@ export function writeStockMove(ctx: Ctx, asked: NewStockMove): WrittenStockMove 
     const yearId = move.fiscalYearId ?? resolveFiscalYearIdForDate(companyId, date)
     const stockBefore = rememberStockBefore({ ...causeOf(ctx, date), yearId }, move.productId)
     if (yearId && !stockBefore.hasOwnCost) copyCostToYear(yearId, move.productId)
-    const undone = move.isCount ? undoneOf(companyId, move.productId, move.warehouseId ?? null, date) : 0
+    const undone = move.isCount
+      ? undoneQuantityAfter(companyId, move.productId, move.warehouseId ?? null, date)
+      : 0
     const changes = changesOf(companyId, move, undone)
     const row = {
       id: newRowId('sm_', 'stock_moves'),
@@ -103,7 +110,7 @@ export function writeStockMove(ctx: Ctx, asked: NewStockMove): WrittenStockMove 
       undone_later: undone || null,
       // A transfer changes two warehouses, and each may have counts of its own.
       in_place_of: type === 'TRANSFER' ? null : (move.inPlaceOf ?? null),
-      out_since: move.outSince,
+      out_since: move.firstIssueId,
       undoes: move.undoes,
       was_away: move.wasAway,
       replaces: replacedMoveOf(move),
@@ -123,7 +130,7 @@ export function writeStockMove(ctx: Ctx, asked: NewStockMove): WrittenStockMove 
     })
     for (const { count, ...change } of written)
       if (count) {
-        bookCountedGoods(ctx, move, change, count)
+        bookChangeBeforeCount(ctx, move, change, count)
         addSavedOnUnsold(yearId, move.productId, change.change * ((count.unit_cost ?? 0) - stockBefore.cost))
       } else if (isByHand(move.referenceType)) {
         // Read the cost again, because a bill of materials may have changed it since the start of the transaction.
@@ -131,7 +138,7 @@ export function writeStockMove(ctx: Ctx, asked: NewStockMove): WrittenStockMove 
         expectUnbookedDifference(ctx, date, change.warehouseId, change.change * cost)
       }
     updateStoredTotals(companyId, move.productId, written)
-    recordMover(ctx)
+    recordContext(ctx)
     return {
       id: row.id,
       moveNumber: row.move_number,

@@ -18,10 +18,10 @@ export function computeProductStockMapForFy(
   year: FiscalYear,
   warehouseId?: string | null,
 ): Map<string, number> {
-  const left = new Map<string, number>()
+  const balances = new Map<string, number>()
   for (const { product_id, quantity } of stockOfYear(companyId, year, { warehouseId }))
-    left.set(product_id, (left.get(product_id) ?? 0) + quantity)
-  return new Map([...left].map(([productId, quantity]) => [productId, round(quantity, 4)]))
+    balances.set(product_id, (balances.get(product_id) ?? 0) + quantity)
+  return new Map([...balances].map(([productId, quantity]) => [productId, round(quantity, 4)]))
 }
 
 /** Figures for each warehouse in a fiscal year, by warehouse id. */

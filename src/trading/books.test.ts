@@ -61,12 +61,12 @@ for (const { parties } of Object.values(SIDES))
 
 restoreDatabaseBeforeEach()
 
-function randomInvoice({ parties, partyId, rate }: TradeSide): Record<string, unknown> {
+function randomInvoice({ parties, partyId, priceColumn }: TradeSide): Record<string, unknown> {
   const items = Array.from({ length: 1 + randomBelow(4) }, () => ({
     product_id: pick(['prd_1', 'prd_2', 'prd_3', '']),
     quantity: 1 + randomBelow(parties === 'suppliers' ? 40 : 8),
     is_pack: randomBelow(4) === 0,
-    [rate]: randomBelow(100_000) / 1000,
+    [priceColumn]: randomBelow(100_000) / 1000,
     discount_rate: pick([0, 0, 5, 12.5]),
     tax_rate: pick([14, 14, 5, 0]),
   }))

@@ -58,7 +58,7 @@ const trade = (side: typeof sales, quantity: number, price: number, more: object
     auto_post: true,
     invoice_date: '2026-03-01',
     warehouse_id: store,
-    items: [{ product_id: product, quantity, [side.rate]: price, tax_rate: 0 }],
+    items: [{ product_id: product, quantity, [side.priceColumn]: price, tax_rate: 0 }],
     ...more,
   })
 

@@ -63,7 +63,7 @@ for (const side of Object.values(SIDES)) {
       [side.partyId]: partyId,
       invoice_date: '2026-02-01',
       auto_post: true,
-      items: [{ [side.rate]: price, tax_rate: 0 }],
+      items: [{ [side.priceColumn]: price, tax_rate: 0 }],
       ...data,
     })
   const withoutParty = (price: number, paid_amount: number) =>

@@ -31,7 +31,7 @@ const trade = (side: TradeSide, product_id: string, invoice_date: string, quanti
     auto_post: true,
     invoice_date,
     warehouse_id: 'wh',
-    items: [{ product_id, quantity, [side.rate]: 10, tax_rate: 0 }],
+    items: [{ product_id, quantity, [side.priceColumn]: 10, tax_rate: 0 }],
   })
 
 type Correct = (cancellation_date?: string) => unknown

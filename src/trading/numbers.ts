@@ -2,7 +2,7 @@ import { countRows, nextFreeCode } from '../db/codes.ts'
 import type { SqlClause } from '../db/sql.ts'
 
 /** Documents numbered continuously over all years. The year in the number only shows their date: SR-2026-0107. */
-export interface CountedDocuments {
+export interface DocumentSeries {
   table: string
   column: string
   prefix: string
@@ -11,9 +11,9 @@ export interface CountedDocuments {
 }
 
 /** The next free number for a document of this date. */
-export function nextByCount(
+export function nextNumberInSeries(
   companyId: string,
-  { table, column, prefix, among }: CountedDocuments,
+  { table, column, prefix, among }: DocumentSeries,
   date: string,
 ): string {
   const documents = countRows(table, companyId, among)

@@ -242,7 +242,7 @@ describe('a mistake leaves no trace once it is undone', () => {
       auto_post: true,
       invoice_date,
       warehouse_id: 'wh',
-      items: [{ product_id, quantity, [side.rate]: price, tax_rate: 0 }],
+      items: [{ product_id, quantity, [side.priceColumn]: price, tax_rate: 0 }],
     })
 
   function move(productId: string, docType: string, documentDate: string, quantity: number): string {

@@ -51,7 +51,7 @@ export const openBalance = (
 ): number | null => (partyId ? balanceOf(companyId, PARTIES[side.party], partyId) : undefined) ?? null
 
 /** Adds to the open balance of a party. Invoices and refunds increase it; payments and returns reduce it. */
-export function movePartyBalance(
+export function addToPartyBalance(
   companyId: string,
   side: Pick<TradeSide, 'parties'>,
   partyId: string | null | undefined,

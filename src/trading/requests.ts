@@ -29,8 +29,12 @@ export function statusIn(column: string, list: string | undefined): SqlClause | 
   return states.length > 0 ? inList(column, states) : undefined
 }
 
-/** Limit and offset of a page. `usual` is the default limit and `most` the maximum. */
-export const paging = ({ limit, offset }: Filters, usual: number, most: number): Required<Page> => ({
-  limit: Math.min(most, Math.max(1, wholeNumber(limit) || usual)),
+/** Limit and offset of a page. */
+export const paging = (
+  { limit, offset }: Filters,
+  defaultLimit: number,
+  maxLimit: number,
+): Required<Page> => ({
+  limit: Math.min(maxLimit, Math.max(1, wholeNumber(limit) || defaultLimit)),
   offset: Math.max(0, wholeNumber(offset) ?? 0),
 })

@@ -193,10 +193,10 @@ function returnRoutes(side: TradeSide): Route[] {
   ]
 }
 
-const rowsOf = (side: TradeSide): Route[] => [...invoiceRoutes(side), ...returnRoutes(side)]
+const routesOf = (side: TradeSide): Route[] => [...invoiceRoutes(side), ...returnRoutes(side)]
 
-export const salesRoutes: Route[] = rowsOf(SIDES.sales)
-export const purchaseRoutes: Route[] = rowsOf(SIDES.purchases)
+export const salesRoutes: Route[] = routesOf(SIDES.sales)
+export const purchaseRoutes: Route[] = routesOf(SIDES.purchases)
 
 const viewVouchers = can(VIEW_KEYS)
 

@@ -53,7 +53,7 @@ function tradeInAllWays(side: TradeSide, named: object) {
     assertStockAgrees(step)
     steps.push([step, balances()])
   }
-  const line = (quantity: number) => ({ ...named, quantity, [side.rate]: 50, tax_rate: 14 })
+  const line = (quantity: number) => ({ ...named, quantity, [side.priceColumn]: 50, tax_rate: 14 })
   const { id, lines } = createInvoice(ctx, side, {
     auto_post: true,
     invoice_date: '2026-03-01',
@@ -109,7 +109,7 @@ it('a product that becomes a service keeps its stock until it is issued', () => 
       auto_post: true,
       invoice_date: '2026-03-01',
       warehouse_id: store,
-      items: [{ product_id, quantity, [side.rate]: 10, tax_rate: 0 }],
+      items: [{ product_id, quantity, [side.priceColumn]: 10, tax_rate: 0 }],
     })
   const held = () => availableStock(COMPANY, { productId: product_id })
   trade(SIDES.purchases, 5)
@@ -155,7 +155,7 @@ for (const side of Object.values(SIDES))
       item_type: 'SERVICE',
       cost_price: 4,
     })
-    const line = { quantity: 5, [side.rate]: 10, tax_rate: 0 }
+    const line = { quantity: 5, [side.priceColumn]: 10, tax_rate: 0 }
     const { id, lines } = createInvoice(ctx, side, {
       auto_post: true,
       invoice_date: '2026-03-01',

@@ -35,7 +35,7 @@ export interface TradeSide {
   /** Codes of the tax account in different charts, and the account to create if none exists. */
   taxAccounts: { codes: readonly string[]; toCreate: NewAccount }
   /** The column of a line with the unit price. */
-  rate: 'unit_price' | 'unit_cost'
+  priceColumn: 'unit_price' | 'unit_cost'
   invoices: DocumentKind<'SALES_INVOICE' | 'PURCHASE_INVOICE'>
   /** The reference type of an invoice's journal entry. Its stock moves have another one. */
   invoiceEntry: 'SALES' | 'PURCHASE'
@@ -67,7 +67,7 @@ export const SIDES: Readonly<Record<SideName, TradeSide>> = {
         category: 'CURRENT_LIABILITY',
       },
     },
-    rate: 'unit_price',
+    priceColumn: 'unit_price',
     invoices: {
       table: 'sales_invoices',
       lines: 'sales_invoice_lines',
@@ -108,7 +108,7 @@ export const SIDES: Readonly<Record<SideName, TradeSide>> = {
         category: 'CURRENT_ASSET',
       },
     },
-    rate: 'unit_cost',
+    priceColumn: 'unit_cost',
     invoices: {
       table: 'purchase_invoices',
       lines: 'purchase_invoice_lines',

@@ -55,7 +55,7 @@ const trade = (side: TradeSide, productId: string, act: Document) => ({
   warehouse_id: store,
   invoice_date: dayOf(act),
   auto_post: true,
-  items: [{ product_id: productId, quantity: act.quantity, [side.rate]: act.price, tax_rate: 0 }],
+  items: [{ product_id: productId, quantity: act.quantity, [side.priceColumn]: act.price, tax_rate: 0 }],
 })
 
 function write(docType: string, productId: string, act: Document): string {
@@ -168,17 +168,17 @@ function writeInOrder(productId: string, acts: readonly Written[]): void {
 }
 
 async function assertTwins(
-  shop: (productId: string) => void,
+  runHistory: (productId: string) => void,
   acts: readonly Written[],
-  told: unknown,
+  steps: unknown,
 ): Promise<void> {
-  const outcome = await outcomeOf(shop)
+  const outcome = await outcomeOf(runHistory)
   const twin = await outcomeOf((productId) => writeInOrder(productId, acts))
   // Up to a few cents may still wait to be booked.
   const isAlike = Object.entries(outcome).every(([figure, amount]) => {
     return Math.abs(Number(amount) - Number(twin[figure as keyof typeof twin])) < 0.1
   })
-  assert.ok(isAlike, JSON.stringify({ outcome, twin, told }, undefined, 1))
+  assert.ok(isAlike, JSON.stringify({ outcome, twin, steps }, undefined, 1))
   assertBooksAgree()
   assertStockAgrees()
 }
@@ -222,7 +222,7 @@ it('late, corrected, returned and reversed documents lead to the same result as 
     const steps: object[] = []
     const write = (productId: string, act: Document) =>
       acts.push({ ...act, id: WRITE[act.kind](productId, act) })
-    const shop = (productId: string) => {
+    const runHistory = (productId: string) => {
       write(productId, { kind: 'buy', day: 1, quantity: 100, price: 10 })
       for (let step = 1; step < STEPS; step++) {
         const standing = acts.slice(1).filter(({ end, isReturned }) => !end && !isReturned)
@@ -234,7 +234,7 @@ it('late, corrected, returned and reversed documents lead to the same result as 
         steps.push({ ...(act ?? acts.at(-1)) })
       }
     }
-    await assertTwins(shop, acts, steps)
+    await assertTwins(runHistory, acts, steps)
   }
 })
 
@@ -254,10 +254,10 @@ it('manual counts explained by late documents lead to the same result as writing
   for (let history = 1; history <= HISTORIES; history++) {
     const acts = actsWithRightCounts(['buy', 'sell', 'sell', 'receipt', 'issue', 'count by hand'])
     const mixed = [FIRST, ...acts.toSorted(() => randomBelow(3) - 1)]
-    const shop = (productId: string) => {
+    const runHistory = (productId: string) => {
       for (const act of mixed) WRITE[act.kind](productId, act)
     }
-    await assertTwins(shop, [FIRST, ...acts], mixed)
+    await assertTwins(runHistory, [FIRST, ...acts], mixed)
   }
 })
 

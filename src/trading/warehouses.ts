@@ -32,7 +32,7 @@ export function resolveWarehouse(companyId: string, wanted?: unknown): Warehouse
 
 /**
  * Refuses to undo a document if its goods have already left, in the year in which it was undone. Each line was checked on
- * its own before; this checks the result of all of them. Goods that were already missing before (`leftBefore`) are no reason
+ * its own before; this checks the result of all of them. A stock that was already negative (`stockBefore`) is no reason
  * to refuse.
  */
 export function assertNothingMissing(
@@ -41,8 +41,8 @@ export function assertNothingMissing(
   {
     productId,
     warehouseId,
-    leftBefore = 0,
-  }: { productId: string; warehouseId?: string | null; leftBefore?: number },
+    stockBefore = 0,
+  }: { productId: string; warehouseId?: string | null; stockBefore?: number },
 ): void {
   const undone = findOwned<{ fiscal_year_id: string | null }>(
     'stock_moves',
@@ -50,13 +50,13 @@ export function assertNothingMissing(
     lastMoveOf(companyId, documentId, { productId }),
   )
   const goods = { productId, warehouseId, fiscalYearId: undone?.fiscal_year_id }
-  const left = availableStock(companyId, goods)
-  if (left >= Math.min(0, leftBefore) || allowsNegativeStock(companyId, 'stockMove')) return
+  const available = availableStock(companyId, goods)
+  if (available >= Math.min(0, stockBefore) || allowsNegativeStock(companyId, 'stockMove')) return
   const { name } = requireProduct(companyId, productId, MISSING_PRODUCT)
   throw shortage(
     companyId,
     goods,
-    `الرصيد المتاح من الصنف (${name}) غير كافٍ لإتمام العملية (ينقص: ${-left}).`,
+    `الرصيد المتاح من الصنف (${name}) غير كافٍ لإتمام العملية (ينقص: ${-available}).`,
   )
 }
 

@@ -27,7 +27,7 @@ it('migration 181 gives each product the profit that the ledger has booked', asy
       invoice_date: '2026-01-05',
       warehouse_id,
       auto_post: true,
-      items: [{ product_id, quantity, [side.rate]: rate, tax_rate: 0 }],
+      items: [{ product_id, quantity, [side.priceColumn]: rate, tax_rate: 0 }],
     }).id
   const sell = (product: string, quantity: number) => post(SIDES.sales, product, quantity, 150)
   const move = (docType: string, productId: string, quantity: number) => {

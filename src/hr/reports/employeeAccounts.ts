@@ -5,7 +5,7 @@ import { and, equal, inList, not, type SqlClause } from '../../db/sql.ts'
 import { KNOWN_CODE } from '../../ledger/chart/accounts.ts'
 import { repeatedOpenings } from '../../ledger/journal/repeatedOpenings.ts'
 import { dateCondition, type Movement, movementsIn } from '../../ledger/journal/scope.ts'
-import { COUNTED_ENTRY } from '../../ledger/journal/writer.ts'
+import { AFFECTS_BALANCES } from '../../ledger/journal/writer.ts'
 import type { Actor } from '../access.ts'
 import { buildReport, type ReportFilters, totalOf } from './report.ts'
 
@@ -43,7 +43,7 @@ export function getEmployeeLedgerActivityReport(
     const accountIds = staff.map(({ account_id }) => account_id)
     const repeated = repeatedOpenings(companyId)
     const entries = and(
-      { sql: `je.company_id = ? AND ${COUNTED_ENTRY('je')}`, params: [companyId] },
+      { sql: `je.company_id = ? AND ${AFFECTS_BALANCES('je')}`, params: [companyId] },
       inList('line.account_id', accountIds),
       repeated && not(repeated),
     )

@@ -3,11 +3,11 @@ import { type CompanyLocalization, getCompanyLocalizationConfig } from '../../co
 import { db } from '../../db/connections.ts'
 import { repeatedOpenings } from '../journal/repeatedOpenings.ts'
 import { dateCondition, movementsByAccount, subtractMovements } from '../journal/scope.ts'
-import { normalSide } from '../journal/writer.ts'
+import { amountOnNormalSide } from '../journal/writer.ts'
 import type { Account } from './accounts.ts'
 import { AccountTree } from './accountTree.ts'
 import { type Books, readBooks, repairOrWarn } from './balances.ts'
-import { KEEPS_GOODS } from './inventoryAccounts.ts'
+import { IS_INVENTORY_ACCOUNT } from './inventoryAccounts.ts'
 import { completeChart } from './template.ts'
 
 const NATURES = {
@@ -99,7 +99,7 @@ function withoutRepeatedOpenings(companyId: string, books: Books, day?: string):
 function goodsAccounts(companyId: string): ReadonlySet<string> {
   const accounts = db.all<Account>(
     `SELECT account.id FROM accounts account LEFT JOIN accounts parent ON parent.id = account.parent_id
-     WHERE account.company_id = ? AND ${KEEPS_GOODS}`,
+     WHERE account.company_id = ? AND ${IS_INVENTORY_ACCOUNT}`,
     companyId,
   )
   return new Set(accounts.map(({ id }) => id))
@@ -112,7 +112,7 @@ function shownBalance({ type }: Account, netDebit: number, { currency, decimals 
   const { name, color, bg, border } = NATURES[nature]
   return {
     net_debit: net,
-    balance: normalSide(type, net, 0),
+    balance: amountOnNormalSide(type, net, 0),
     current_balance: amount,
     balance_nature: nature,
     balance_nature_ar: name,
@@ -126,5 +126,5 @@ function shownBalance({ type }: Account, netDebit: number, { currency, decimals 
 /** Without a fiscal year, an account without movements shows the balance of its party. */
 function ownNetDebit({ id, type }: Account, { movements, parties }: Books): number {
   const moved = movements.get(id)
-  return moved ? moved.debit - moved.credit : normalSide(type, parties.get(id) ?? 0, 0)
+  return moved ? moved.debit - moved.credit : amountOnNormalSide(type, parties.get(id) ?? 0, 0)
 }

@@ -3,7 +3,7 @@ import { getCompanyLocalizationConfig } from '../../company/localization.ts'
 import { db } from '../../db/connections.ts'
 import { type FiscalYear, getEffectiveFiscalYear } from '../fiscal/context.ts'
 import { computeAccountMovementsMapForFy } from '../fiscal/maps.ts'
-import { normalSide } from '../journal/writer.ts'
+import { amountOnNormalSide } from '../journal/writer.ts'
 import type { Account } from './accounts.ts'
 
 /** Movements of a company's accounts in one year, or over all years. */
@@ -42,7 +42,7 @@ export function balanceIn(
   decimals: number,
 ): number {
   const { debit = 0, credit = 0 } = movements.get(id) ?? {}
-  return round(parties.get(id) ?? normalSide(type, debit, credit), decimals)
+  return round(parties.get(id) ?? amountOnNormalSide(type, debit, credit), decimals)
 }
 
 /** Corrects the stored balances of all accounts from the journal of all years. */

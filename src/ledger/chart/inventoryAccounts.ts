@@ -13,7 +13,7 @@ export const FIRST_WAREHOUSE = '123000'
  * SQL condition: whether `account`, with its `parent`, holds the stock of warehouses. Excludes work in
  * progress (1250), which older charts keep in the same group.
  */
-export const KEEPS_GOODS = `(${KNOWN_CODE('account')} IS NOT '1250' AND ('123' IN (${KNOWN_CODE('account')}, ${KNOWN_CODE('parent')})
+export const IS_INVENTORY_ACCOUNT = `(${KNOWN_CODE('account')} IS NOT '1250' AND ('123' IN (${KNOWN_CODE('account')}, ${KNOWN_CODE('parent')})
   OR EXISTS (SELECT 1 FROM warehouses WHERE account_id = account.id)))`
 
 const MAIN_WAREHOUSE = 'المستودع الرئيسي'

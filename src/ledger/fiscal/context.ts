@@ -83,7 +83,7 @@ export const inActiveYear =
 /** The years and settings that determine the effective year. */
 export const calendarOf = (companyId: string) => ({
   years: fiscalYears(companyId),
-  named: settings.read(companyId, ignoredView.getStore() ? [ACTIVE_YEAR] : [ACTIVE_YEAR, VIEWED_YEAR]),
+  yearIds: settings.read(companyId, ignoredView.getStore() ? [ACTIVE_YEAR] : [ACTIVE_YEAR, VIEWED_YEAR]),
 })
 
 type Calendar = ReturnType<typeof calendarOf>
@@ -97,14 +97,14 @@ export const isActive = (year: FiscalYear): boolean => Boolean(year.is_active)
  * (-1).
  */
 function activeYear(
-  { years, named }: Calendar,
+  { years, yearIds }: Calendar,
   today = getLocalDateString(),
   indexOfToday = 0,
 ): FiscalYear | undefined {
   const open = years.filter(isOpen)
   return (
     years.find(isActive) ??
-    open.find(({ id }) => id === named[ACTIVE_YEAR]) ??
+    open.find(({ id }) => id === yearIds[ACTIVE_YEAR]) ??
     open.filter((year) => contains(year, today)).at(indexOfToday) ??
     open[0]
   )
@@ -163,12 +163,12 @@ export function getEffectiveFiscalYear(companyId: string, yearId?: string | null
 }
 
 export function effectiveYear(calendar: Calendar, yearId?: string | null): EffectiveYear | undefined {
-  const { years, named } = calendar
+  const { years, yearIds } = calendar
   const requested = years.find(({ id }) => id === yearId)
   if (requested) return { ...requested, is_viewing: !isActive(requested) || !isOpen(requested) }
 
   const active = activeYear(calendar)
-  const viewed = years.find(({ id }) => id === named[VIEWED_YEAR])
+  const viewed = years.find(({ id }) => id === yearIds[VIEWED_YEAR])
   if (viewed) return { ...viewed, is_viewing: viewed !== active || !isOpen(viewed) }
   if (active) return { ...active, is_viewing: false }
   return years[0] && { ...years[0], is_viewing: !isOpen(years[0]) }

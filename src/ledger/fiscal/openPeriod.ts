@@ -20,7 +20,7 @@ export interface PeriodOptions {
   periodId?: string | null
   referenceType?: string
   /** Whether a manager can approve posting to a closed period. Never set by sales and purchase documents. */
-  withApproval?: boolean
+  allowsApproval?: boolean
   /** An approval that the surrounding operation has already obtained. */
   internal?: InternalApproval
 }
@@ -151,7 +151,7 @@ function assertPeriodAllows(ctx: Ctx, { id, name, status }: AccountingPeriod, op
   }
   const error = status === 'CLOSED' && approvalError(ctx, id, options)
   if (!error) return
-  const canBeApproved = options.withApproval && getProtectionConfig(ctx.companyId).enabled
+  const canBeApproved = options.allowsApproval && getProtectionConfig(ctx.companyId).enabled
   throw new Refusal(
     `الفترة المحاسبية (${name}) مغلقة. لا يمكن ترحيل قيود في فترة مالية مغلقة إلا بعد إعادة فتح الفترة${canBeApproved ? ' أو اعتماد إداري مصرح به' : ''}. يعيد فتحها مدير الشركة أو المدير العام من «المالية ← السنوات والفترات المالية».`,
     { code: error.code },
@@ -165,9 +165,9 @@ function assertPeriodAllows(ctx: Ctx, { id, name, status }: AccountingPeriod, op
 function approvalError(
   ctx: Ctx,
   periodId: string,
-  { withApproval, internal }: PeriodOptions,
+  { allowsApproval, internal }: PeriodOptions,
 ): Pick<Refusal, 'code'> | undefined {
-  if (!withApproval && !internal) return { code: undefined }
+  if (!allowsApproval && !internal) return { code: undefined }
   try {
     const act = { action: 'POST_TO_CLOSED_PERIOD', entityType: 'AccountingPeriod', entityId: periodId }
     return requireApproval(ctx, act, internal).protectionEnabled ? undefined : { code: undefined }

@@ -106,14 +106,14 @@ describe('a closed or locked period', () => {
     protect('true')
     const right = withPassword('حماية-2026')
     assert.match(gate('2026-03-10', {}, right), CLOSED)
-    assert.match(gate('2026-03-10', { withApproval: true }), CLOSED)
-    assert.match(gate('2026-03-10', { withApproval: true }, withPassword('x')), CLOSED)
-    assert.equal(gate('2026-03-10', { withApproval: true }, right), 'فترة 3 (مارس 2026)')
+    assert.match(gate('2026-03-10', { allowsApproval: true }), CLOSED)
+    assert.match(gate('2026-03-10', { allowsApproval: true }, withPassword('x')), CLOSED)
+    assert.equal(gate('2026-03-10', { allowsApproval: true }, right), 'فترة 3 (مارس 2026)')
     assert.equal(gate('2026-03-10', { internal: new InternalApproval() }), 'فترة 3 (مارس 2026)')
-    assert.match(gate('2026-03-10', { withApproval: true }), /أو اعتماد إداري مصرح به\. يعيد فتحها/)
+    assert.match(gate('2026-03-10', { allowsApproval: true }), /أو اعتماد إداري مصرح به\. يعيد فتحها/)
     // Without protection, no approval is possible, whatever password is sent.
     protect('false')
-    for (const options of [{ withApproval: true }, { internal: new InternalApproval() }]) {
+    for (const options of [{ allowsApproval: true }, { internal: new InternalApproval() }]) {
       assert.match(gate('2026-03-10', options, right), CLOSED)
       assert.match(
         gate('2026-03-10', options),
@@ -124,6 +124,6 @@ describe('a closed or locked period', () => {
 
   it('accepts no entries if it is locked', () => {
     setStatus('LOCKED', '2026-03-10')
-    assert.match(gate('2026-03-10', { withApproval: true }), /مقفلة نهائياً \(LOCKED\)\. يحظر تماماً/)
+    assert.match(gate('2026-03-10', { allowsApproval: true }), /مقفلة نهائياً \(LOCKED\)\. يحظر تماماً/)
   })
 })

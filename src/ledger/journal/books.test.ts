@@ -13,7 +13,7 @@ import { accountMovements } from './days.ts'
 import { createJournalEntry, deleteJournalEntry, updateJournalEntry } from './entries.ts'
 import { postJournalEntry, reverseJournalEntry } from './posting.ts'
 import { dateCondition, type Movement, movementsByAccount } from './scope.ts'
-import { COUNTED_ENTRY, type EntryStatus, type NewLine } from './writer.ts'
+import { AFFECTS_BALANCES, type EntryStatus, type NewLine } from './writer.ts'
 
 const STEPS = 500
 const ctx = ctxOf()
@@ -96,7 +96,7 @@ it('balances and journal agree after any sequence of changes', () => {
   recomputeAccountDays(db, COMPANY)
   assert.deepEqual(kept(), written)
 
-  const counted = { sql: `je.company_id = ? AND ${COUNTED_ENTRY('je')}`, params: [COMPANY] }
+  const counted = { sql: `je.company_id = ? AND ${AFFECTS_BALANCES('je')}`, params: [COMPANY] }
   const [whole] = fiscalYears(COMPANY)
   assert.ok(whole)
   // Reversals have no fiscal year id and are placed by date.

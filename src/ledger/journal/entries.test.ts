@@ -109,7 +109,7 @@ describe('creating an entry', () => {
     const data = { date: '2026-05-05', lines }
     const approved = ctxOf(ADMIN, { managerApproval: { password: 'Guard-1' } })
     for (const status of ['DRAFT', 'POSTED'] as const) {
-      const enter = (by = approved, consent = { withApproval: true }) =>
+      const enter = (by = approved, consent = { allowsApproval: true }) =>
         createJournalEntry(by, { ...data, status }, consent)
       switchProtection(COMPANY, false)
       assert.throws(enter, /مغلقة/)

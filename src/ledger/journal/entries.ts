@@ -58,7 +58,7 @@ const DEFAULT_DESCRIPTIONS: Readonly<Record<string, string>> = {
 }
 
 /** Which approval can open a closed period. None by default. */
-type PeriodApproval = Pick<PeriodOptions, 'withApproval' | 'internal'>
+type PeriodApproval = Pick<PeriodOptions, 'allowsApproval' | 'internal'>
 
 export function createJournalEntry(ctx: Ctx, data: EntryData, approval: PeriodApproval = {}): EntryWithLines {
   return db.transaction(() => {
@@ -201,7 +201,7 @@ function yearAndPeriodOf(ctx: Ctx, entry: JournalEntry, date: string) {
   const { fiscalYear, period } = assertOpenFor(ctx, 'ENTRY', date, {
     fiscalYearId: yearId === entry.fiscal_year_id ? yearId : undefined,
     referenceType: postedAs(entry),
-    withApproval: true,
+    allowsApproval: true,
   })
   return { fiscal_year_id: fiscalYear?.id, period_id: period?.id }
 }

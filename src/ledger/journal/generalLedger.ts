@@ -10,7 +10,7 @@ import { movementsNotBroughtForward } from '../fiscal/carried.ts'
 import type { FiscalYear } from '../fiscal/context.ts'
 import { isRollupParent, ledgerAccounts } from './rollups.ts'
 import { dateCondition, movementsIn, type ReportFilters, type ReportScope, reportScope } from './scope.ts'
-import { normalBalance, normalSide } from './writer.ts'
+import { amountOnNormalSide, normalBalance } from './writer.ts'
 
 export interface LedgerFilters extends ReportFilters {
   accountId?: string
@@ -129,7 +129,7 @@ export async function getGeneralLedger(
     totalPeriodCredit: credit,
     totalDebit: debit,
     totalCredit: credit,
-    netMovement: round(normalSide(type, debit, credit), decimals),
+    netMovement: round(amountOnNormalSide(type, debit, credit), decimals),
     closingBalance: round(closing, decimals),
     unopenedBalance: round(unopenedBalance(year, ids, type), decimals),
     rows,
@@ -165,14 +165,20 @@ function ownerOf(companyId: string, accountId: string): Owner {
 function openingBalance(companyId: string, scope: ReportScope, accountIds: string[], type: string): number {
   if (!scope.dateFrom) return 0
   const before = movementsIn(companyId, scope, { before: scope.dateFrom, accountIds })
-  return [...before.values()].reduce((sum, { debit, credit }) => sum + normalSide(type, debit, credit), 0)
+  return [...before.values()].reduce(
+    (sum, { debit, credit }) => sum + amountOnNormalSide(type, debit, credit),
+    0,
+  )
 }
 
 /** Revenue and expense accounts start each year at zero. */
 function unopenedBalance(year: FiscalYear | null, accountIds: readonly string[], type: string): number {
   if (!year || type === 'REVENUE' || type === 'EXPENSE') return 0
   const left = movementsNotBroughtForward(year, accountIds)
-  return [...left.values()].reduce((sum, { debit, credit }) => sum + normalSide(type, debit, credit), 0)
+  return [...left.values()].reduce(
+    (sum, { debit, credit }) => sum + amountOnNormalSide(type, debit, credit),
+    0,
+  )
 }
 
 const BATCH_SIZE = 1000
@@ -231,7 +237,7 @@ async function ledgerRows(
     const credit = numberOrZero(line.credit)
     total.debit += debit
     total.credit += credit
-    closing += normalSide(type, debit, credit)
+    closing += amountOnNormalSide(type, debit, credit)
     const label = formatReferenceType(line.reference_type)
     return {
       id: line.id,

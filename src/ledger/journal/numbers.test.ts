@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { describe, it } from 'node:test'
 import { COMPANY, OTHER_COMPANY } from '../../../tests/harness.ts'
 import { db } from '../../db/connections.ts'
-import { generateCountedEntryNumber, generateNextJournalEntryNumber } from './numbers.ts'
+import { generateNextJournalEntryNumber, generatePrefixedEntryNumber } from './numbers.ts'
 import { insertEntry } from './writer.ts'
 
 const entry = { date: '2025-03-15', description: '', reference_type: 'MANUAL', created_by: null }
@@ -38,7 +38,7 @@ describe('the next number', () => {
   }
 
   it('of a series that counts all entries is free', () => {
-    const next = () => generateCountedEntryNumber(COMPANY, 'JE-WD-')
+    const next = () => generatePrefixedEntryNumber(COMPANY, 'JE-WD-')
     assert.equal(nextAfter(['JE-SALES-1', 'OP-2025-0001'], next), 'JE-WD-00003')
     assert.equal(nextAfter(['JE-WD-00002'], next), 'JE-WD-00003')
   })

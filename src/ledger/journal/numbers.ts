@@ -34,7 +34,7 @@ export function generateNextJournalEntryNumber(
 }
 
 /** The next number for documents whose series counts all entries of the company, such as JE-WD-00042. */
-export function generateCountedEntryNumber(companyId: string, prefix: string): string {
+export function generatePrefixedEntryNumber(companyId: string, prefix: string): string {
   return nextNumber(companyId, prefix, 5, countRows('journal_entries', companyId))
 }
 

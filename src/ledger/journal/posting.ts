@@ -13,7 +13,7 @@ import { postedAs, validateDate } from './checks.ts'
 import { MISSING_ENTRY } from './entries.ts'
 import { assertReversibleByHand } from './manualReversals.ts'
 import { type EntryWithLines, getJournalEntry } from './queries.ts'
-import { type JournalEntry, moveBalances, writeReversal } from './writer.ts'
+import { type JournalEntry, updateBalances, writeReversal } from './writer.ts'
 
 export interface ReversedEntry {
   success: true
@@ -31,7 +31,7 @@ export function postJournalEntry(ctx: Ctx, id: string): EntryWithLines {
   assertCanPost(ctx, entry)
 
   return db.transaction(() => {
-    moveBalances(entry, entry.lines)
+    updateBalances(entry, entry.lines)
     db.run(
       `UPDATE journal_entries SET status = 'POSTED', posted_by = ?, posted_at = datetime('now'),
          updated_at = datetime('now') WHERE id = ?`,
@@ -57,7 +57,7 @@ function assertCanPost(ctx: Ctx, entry: JournalEntry): void {
     fiscalYearId: entry.fiscal_year_id,
     periodId: entry.period_id,
     referenceType: postedAs(entry),
-    withApproval: true,
+    allowsApproval: true,
   })
 }
 

@@ -2,7 +2,7 @@ import { db } from '../../db/connections.ts'
 import { inList, type SqlClause } from '../../db/sql.ts'
 import { documentKinds } from '../documentKinds.ts'
 import { fiscalYears } from '../fiscal/context.ts'
-import { COUNTED_ENTRY } from './writer.ts'
+import { AFFECTS_BALANCES } from './writer.ts'
 
 /**
  * Opening entries `je` that repeat the balances of earlier years. Sums over several years must leave them
@@ -33,6 +33,6 @@ export function repeatedOpenings(
 
 const beginningOfBooks = (companyId: string): string =>
   db.get<{ date: string }>(
-    `SELECT date FROM journal_entries je WHERE company_id = ? AND ${COUNTED_ENTRY('je')} ORDER BY date LIMIT 1`,
+    `SELECT date FROM journal_entries je WHERE company_id = ? AND ${AFFECTS_BALANCES('je')} ORDER BY date LIMIT 1`,
     companyId,
   )?.date ?? ''

@@ -41,7 +41,7 @@ const create = (message: string, reference_type?: string) =>
     (ctx) => {
       const entry = { ...sentEntry(ctx.body), ...(reference_type && { reference_type }) }
       const written = { ...entry, reference_type: manualEntryType(entry) }
-      return createJournalEntry(ctx, written, { withApproval: true })
+      return createJournalEntry(ctx, written, { allowsApproval: true })
     },
     { status: 201, message },
   )

@@ -6,7 +6,7 @@ import { Refusal } from '../../http/refusal.ts'
 import { buildJournalFyClause, type FiscalYear, getEffectiveFiscalYear } from '../fiscal/context.ts'
 import { accountMovements, type MovementFilters } from './days.ts'
 import { repeatedOpenings } from './repeatedOpenings.ts'
-import { COUNTED_ENTRY } from './writer.ts'
+import { AFFECTS_BALANCES } from './writer.ts'
 
 export interface ReportFilters {
   dateFrom?: string
@@ -38,7 +38,7 @@ export function reportScope(companyId: string, filters: ReportFilters): ReportSc
   if (filters.dateFrom && filters.dateTo && filters.dateFrom > filters.dateTo)
     throw new Refusal('تاريخ البداية يجب أن يسبق تاريخ النهاية.')
   const year = filters.allYears ? undefined : getEffectiveFiscalYear(companyId, filters.fiscalYearId)
-  const counted = { sql: `je.company_id = ? AND ${COUNTED_ENTRY('je')}`, params: [companyId] }
+  const counted = { sql: `je.company_id = ? AND ${AFFECTS_BALANCES('je')}`, params: [companyId] }
   const repeated = year ? undefined : repeatedOpenings(companyId)
   return {
     year,

@@ -5,7 +5,7 @@ import type { Account } from '../chart/accounts.ts'
 import type { FiscalYear } from '../fiscal/context.ts'
 import { accountHolders, membersByParent, type RollupMembers } from './rollups.ts'
 import { type Movement, movementsIn, type ReportFilters, type ReportScope, reportScope } from './scope.ts'
-import { normalBalance, normalSide } from './writer.ts'
+import { amountOnNormalSide, normalBalance } from './writer.ts'
 
 /** Opening and ending balances appear on one side only. Debits and credits of the period are not netted. */
 interface Amounts {
@@ -158,7 +158,7 @@ function rowOf({ account, group, amounts }: BalanceLine, decimals: number): Tria
     period_credit: round(amounts.period_credit, decimals),
     ending_debit,
     ending_credit,
-    balance: round(normalSide(type, amounts.ending_debit, amounts.ending_credit), decimals),
+    balance: round(amountOnNormalSide(type, amounts.ending_debit, amounts.ending_credit), decimals),
     debit: ending_debit,
     credit: ending_credit,
   }

@@ -14,7 +14,7 @@ import './documentKinds.ts'
 import { addToAccountDays, type DatedEntry, originalType } from './days.ts'
 import { generateNextJournalEntryNumber } from './numbers.ts'
 
-export { COUNTED_ENTRY } from '../../db/accountDays.ts'
+export { AFFECTS_BALANCES } from '../../db/accountDays.ts'
 
 export type EntryStatus = 'DRAFT' | 'POSTED' | 'CANCELLED'
 
@@ -101,7 +101,7 @@ export const normalBalance = (type: string | null): 'DEBIT' | 'CREDIT' =>
   type === 'ASSET' || type === 'EXPENSE' ? 'DEBIT' : 'CREDIT'
 
 /** The change of an account's balance by a movement, positive on the normal side of its type. */
-export const normalSide = (type: string | null, debit: number, credit: number): number =>
+export const amountOnNormalSide = (type: string | null, debit: number, credit: number): number =>
   normalBalance(type) === 'DEBIT' ? debit - credit : credit - debit
 
 /**
@@ -140,7 +140,7 @@ function writeEntry(entry: NewEntry, lines: readonly NewLine[], idPrefix = 'je_'
     posted_at: posted_by === undefined ? undefined : storedNow(),
   })
   insertLines(id, lines)
-  if (status === 'POSTED') moveBalances(entry, lines)
+  if (status === 'POSTED') updateBalances(entry, lines)
   return id
 }
 
@@ -202,11 +202,11 @@ export function writeReversal(entry: JournalEntry, reversal: Reversal): string {
 }
 
 /** Updates balances when an entry takes effect: those of accounts and, for manual entries, of parties. */
-export function moveBalances(entry: DatedEntry, lines: readonly NewLine[]): void {
+export function updateBalances(entry: DatedEntry, lines: readonly NewLine[]): void {
   addToAccountDays(entry, lines)
   const changesParties = changesPartyBalances(entry)
   for (const { account_id, debit = 0, credit = 0 } of lines) {
-    moveAccountBalance(account_id, debit, credit)
+    addToAccountBalance(account_id, debit, credit)
     if (!changesParties) continue
     for (const { table, link, balance } of PARTIES)
       db.run(
@@ -219,9 +219,9 @@ export function moveBalances(entry: DatedEntry, lines: readonly NewLine[]): void
 }
 
 /** To undo a movement, swap the amounts. */
-export function moveAccountBalance(accountId: string, debit: number, credit: number): void {
+export function addToAccountBalance(accountId: string, debit: number, credit: number): void {
   const account = db.get<{ type: string | null }>('SELECT type FROM accounts WHERE id = ?', accountId)
-  const amount = normalSide(account?.type ?? null, debit, credit)
+  const amount = amountOnNormalSide(account?.type ?? null, debit, credit)
   db.run('UPDATE accounts SET balance = balance + ? WHERE id = ?', amount, accountId)
 }
 

@@ -99,13 +99,13 @@ function readCostCenter(companyId: string, data: RequestData, stored?: Bom): str
 const storedItems = (bomId: string): RequestData[] =>
   db.all('SELECT * FROM bom_items WHERE bom_id = ? ORDER BY rowid', bomId)
 
-const productNamed = (item: RequestData): string =>
+const productIdOf = (item: RequestData): string =>
   textOf(readField(item, 'rawMaterialId')) || textOf(readField(item, 'productId'))
 
 function readComponents(companyId: string, items: readonly RequestData[]): ComponentRow[] {
-  const products = productsNamed(companyId, items.map(productNamed))
+  const products = productsNamed(companyId, items.map(productIdOf))
   return items.map((item) => {
-    const named = productNamed(item)
+    const named = productIdOf(item)
     if (!named) throw new Refusal('يوجد مكون في قائمة المواد بدون تحديد الصنف.')
     const product = products.get(named)
     if (!product) throw new Refusal(`المكون المحدد (${named}) غير مسجل في قائمة المنتجات.`)

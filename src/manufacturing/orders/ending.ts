@@ -7,7 +7,7 @@ import { Refusal } from '../../http/refusal.ts'
 import type { RequestData } from '../../http/requestFields.ts'
 import { nearestDayInYears } from '../../ledger/fiscal/missingYear.ts'
 import { recomputeCost } from '../../stock/cost.ts'
-import { movedBy } from '../../stock/products/goods.ts'
+import { productsMovedBy } from '../../stock/products/goods.ts'
 import { recordEvent } from '../audit.ts'
 import { calculateProductionOrderCosting, type ProductionOrderCosting } from '../costing/orderCosting.ts'
 import { newRecordId, type ProductionCostAllocation } from '../records.ts'
@@ -61,7 +61,7 @@ const CANCELLATION: Movement<string, string> = {
     })
     // Materials returned earlier do not move here, but their cost must now be computed as if they had never
     // been issued.
-    const moved = movedBy(ctx.companyId, order.id)
+    const moved = productsMovedBy(ctx.companyId, order.id)
     for (const { product_id: productId } of order.materialIssues)
       if (moved.has(productId)) recomputeCost(ctx, { productId, date })
     return reason

@@ -221,10 +221,10 @@ function expectDifferences(ctx: Ctx, { order_number }: ProductionOrder, changes:
     worth: number,
     role: 'wip' | 'variance' = 'wip',
   ): void => {
-    const { id: inStock } =
+    const { id: inventoryAccountId } =
       resolveWarehouseAccount(companyId, warehouseId) ?? ensureInventoryPostingAccount(companyId)
     const against = isBooked ? { accountId: ensureAccount(companyId, ACCOUNTS[role]).id, memo } : undefined
-    expectDifference({ ...causeOf(ctx), yearId }, { worth, inStock, against, productId })
+    expectDifference({ ...causeOf(ctx), yearId }, { worth, inventoryAccountId, against, productId })
   }
   const moved = changes.filter((change) => !isLoss(change) && (isBooked || change.kind !== 'receipt'))
   for (const change of moved) expect(change, change.kind === 'issue' ? -change.difference : change.difference)

@@ -6,7 +6,7 @@ import { insertRow } from '../../db/rows.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
 import type { RequestData } from '../../http/requestFields.ts'
-import { movedBy } from '../../stock/products/goods.ts'
+import { productsMovedBy } from '../../stock/products/goods.ts'
 import type { Product } from '../../stock/products/products.ts'
 import { causeOf, rememberStockBefore } from '../../stock/transactionChanges.ts'
 import type { Warehouse } from '../../stock/warehouses/warehouses.ts'
@@ -96,7 +96,7 @@ function returnItem(
   const { product, quantity } = item
   const { line, cost: left } = returnableLine(order, item)
   const unitCost = item.unitCost ?? Math.min(averageIssueCost(order, product.id), round(left / quantity, 6))
-  const isGoods = movedBy(ctx.companyId, order.id).has(product.id)
+  const isGoods = productsMovedBy(ctx.companyId, order.id).has(product.id)
   rememberStockBefore(causeOf(ctx, date), product.id)
   for (const { lot_id, quantity: share } of lotsOfReturn(order.id, product.id, quantity)) {
     const goods = {

@@ -5,7 +5,7 @@ import { existingUserId } from '../../company/users.ts'
 import type { Ctx } from '../../http/context.ts'
 import { ensureAccount } from '../../ledger/chart/guaranteed.ts'
 import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
-import { generateCountedEntryNumber } from '../../ledger/journal/numbers.ts'
+import { generatePrefixedEntryNumber } from '../../ledger/journal/numbers.ts'
 import { insertEntry, type NewLine } from '../../ledger/journal/writer.ts'
 import { resolveWarehouseAccount } from '../../stock/documents/accounts.ts'
 import '../documentKinds.ts'
@@ -152,7 +152,7 @@ export function postWipJournalEntry(
   return insertEntry(
     {
       company_id: companyId,
-      entry_number: generateCountedEntryNumber(companyId, 'JE-MFG-'),
+      entry_number: generatePrefixedEntryNumber(companyId, 'JE-MFG-'),
       date,
       description,
       reference_type: 'PRODUCTION_ORDER',

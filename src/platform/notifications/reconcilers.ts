@@ -70,7 +70,7 @@ function keysOf(companyId: string, kind: Kind): string[] {
 }
 
 export function reconcileLowStock(companyId: string): void {
-  const held = currentStockSql(companyId, { product: 'products.id', kept: 'stock_quantity' })
+  const held = currentStockSql(companyId, { product: 'products.id', storedTotal: 'stock_quantity' })
   const products = db.all<{ id: string; name: string; sku: string | null; quantity: number; least: number }>(
     `WITH measured AS MATERIALIZED (
        SELECT id, name, sku, ${held.sql} AS quantity,

@@ -6,7 +6,7 @@ import { db } from '../../db/connections.ts'
 import { ORDER_IN_DAY } from '../../db/stockDays.ts'
 import type { Account } from '../../ledger/chart/accounts.ts'
 import { ensureChart } from '../../ledger/chart/template.ts'
-import { generateCountedEntryNumber } from '../../ledger/journal/numbers.ts'
+import { generatePrefixedEntryNumber } from '../../ledger/journal/numbers.ts'
 import { insertEntry, type NewEntry, type NewLine } from '../../ledger/journal/writer.ts'
 import {
   COUNT_GAIN_ACCOUNTS,
@@ -97,7 +97,7 @@ export function insertParts(
       insertEntry(
         {
           company_id,
-          entry_number: generateCountedEntryNumber(company_id, 'JE-WD-'),
+          entry_number: generatePrefixedEntryNumber(company_id, 'JE-WD-'),
           date,
           description: `قيد يومية تسوية مخزنية للسند ${document_number}`,
           reference_type: 'WAREHOUSE_DOCUMENT',

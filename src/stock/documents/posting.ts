@@ -54,10 +54,10 @@ export function postDocument(
     assertTrackable(trackedBy(document), document.items)
 
     const poster = existingUserId(ctx.user.id) ?? null
-    const mayBeMissing = allowNegativeStock || allowsNegativeStock(ctx.companyId, 'warehouseDocument')
+    const mayBecomeNegative = allowNegativeStock || allowsNegativeStock(ctx.companyId, 'warehouseDocument')
     for (const line of document.items)
       moveGoods(ctx, document, line, {
-        mayBeMissing,
+        mayBecomeNegative,
         undoes: undoes(line),
         inPlaceOf: inPlaceOf?.(line.product_id),
       })
@@ -81,15 +81,15 @@ function moveGoods(
   document: WarehouseDocument,
   line: DocumentItem,
   {
-    mayBeMissing,
+    mayBecomeNegative,
     ...replaced
-  }: { mayBeMissing: boolean; undoes: string | undefined; inPlaceOf: string | undefined },
+  }: { mayBecomeNegative: boolean; undoes: string | undefined; inPlaceOf: string | undefined },
 ): void {
   const { move: type, isCount } = kindOf(document.doc_type)
   const { product_id: productId, base_quantity: quantity } = line
   const unitCost = baseUnitCost(line)
   trackLine(ctx, trackedBy(document), line)
-  const write = type === 'ADJUSTMENT' && !mayBeMissing ? writeAdjustment : writeStockMove
+  const write = type === 'ADJUSTMENT' && !mayBecomeNegative ? writeAdjustment : writeStockMove
   const goods = { productId, warehouseId: warehouseIdOf(document), quantity }
   const leaves = takesFromSource(document.doc_type) && !replaced.undoes
   const moved = leaves ? quantityLeaving(document.company_id, goods, document.document_date) : quantity

@@ -7,7 +7,7 @@ import {
   getEffectiveFiscalYear,
   resolveFiscalYearIdForDate,
 } from '../../ledger/fiscal/context.ts'
-import { heldOn, undoneOf } from '../days.ts'
+import { heldOn, undoneQuantityAfter } from '../days.ts'
 import { moveHistory } from '../moves/history.ts'
 import { followStock } from '../reading.ts'
 import { type DocumentHead, type WarehouseDocument, warehouseIdOf } from './documents.ts'
@@ -17,7 +17,7 @@ export function quantityOnDay(head: DocumentHead, productId: string): number {
   const { company_id, document_date } = head
   const warehouseId = warehouseIdOf(head)
   const held = heldOn(company_id, productId, warehouseId, document_date)
-  return round(held + undoneOf(company_id, productId, warehouseId, document_date), 4)
+  return round(held + undoneQuantityAfter(company_id, productId, warehouseId, document_date), 4)
 }
 
 /**

@@ -42,7 +42,7 @@ export interface StockMoveData {
   lotId?: string | null
   /** As in `NewStockMove`. Documents that correct earlier moves set them. */
   inPlaceOf?: string | null
-  outSince?: string | null
+  firstIssueId?: string | null
   undoes?: string | null
   /**
    * Skips the check for sufficient stock. The caller writes further moves of the same goods and checks the result
@@ -67,7 +67,13 @@ export function createManualMove(ctx: Ctx, data: StockMoveData): WrittenStockMov
   assertInUse(warehouseOf(ctx.companyId, data.warehouseId))
   assertInUse(findOwned<Warehouse>('warehouses', ctx.companyId, data.destinationWarehouseId))
   // Only documents may set these fields, so they replace any values in the request.
-  const documentFields = { lotId: null, inPlaceOf: null, outSince: null, undoes: null, isCheckedLater: false }
+  const documentFields = {
+    lotId: null,
+    inPlaceOf: null,
+    firstIssueId: null,
+    undoes: null,
+    isCheckedLater: false,
+  }
   return createStockMove(ctx, { ...data, ...documentFields })
 }
 
@@ -106,7 +112,7 @@ export function createStockMove(ctx: Ctx, data: StockMoveData): WrittenStockMove
     notes: textOf(data.notes),
     lotId: data.lotId,
     inPlaceOf: data.inPlaceOf,
-    outSince: data.outSince,
+    firstIssueId: data.firstIssueId,
     undoes: data.undoes,
     createdAt: storedInstant(data.createdAt),
   }

@@ -26,7 +26,7 @@ export function goodsAmong(
 }
 
 /** The products that a document has moved. Undoing the document moves exactly these back. */
-export function movedBy(companyId: string, documentId: string): ReadonlySet<unknown> {
+export function productsMovedBy(companyId: string, documentId: string): ReadonlySet<unknown> {
   const moves = db.all<{ product_id: string }>(
     'SELECT product_id FROM stock_moves WHERE company_id = ? AND reference_id = ?',
     companyId,

@@ -45,7 +45,7 @@ export const MIN_QUANTITY = 'COALESCE(min_quantity, reorder_point, 0)'
 /** The SQL counterpart of `keepsStock`: services have no stock. */
 export const KEEPS_STOCK = "COALESCE(item_type, '') <> 'SERVICE'"
 
-export const isLow = (left: number, least: number): boolean => left <= Math.max(0, least)
+export const isLow = (quantity: number, minimum: number): boolean => quantity <= Math.max(0, minimum)
 
 /** Active products at or below their minimum, counting also what the previous year has left of them. */
 export function scarceProducts(companyId: string): Scarce[] {
@@ -85,7 +85,7 @@ export function getLowStockProducts(companyId: string): LowStockProduct[] {
 }
 
 function measuredProducts(companyId: string): readonly Measured[] {
-  const held = currentStockSql(companyId, { product: 'products.id', kept: 'stock_quantity' })
+  const held = currentStockSql(companyId, { product: 'products.id', storedTotal: 'stock_quantity' })
   const products = db.all<Measured>(
     `SELECT id, sku, barcode, name, category, unit, cost_price, sale_price, is_active,
        ${MIN_QUANTITY} AS min_quantity, ${held.sql} AS current_quantity
@@ -101,7 +101,7 @@ function warehouseNamesOf(companyId: string, productIds: readonly string[]): Map
   const held = currentStockSql(companyId, {
     product: 'stock.product_id',
     warehouse: 'stock.warehouse_id',
-    kept: 'stock.quantity',
+    storedTotal: 'stock.quantity',
   })
   const { sql, params } = inList('stock.product_id', productIds)
   const stocks = db.all<{ product_id: string; warehouse_id: string; name: string; quantity: number }>(

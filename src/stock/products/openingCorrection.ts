@@ -23,7 +23,7 @@ import { reverseDocument } from '../documents/reversal.ts'
 import { allowsNegativeStock } from '../negativeStock.ts'
 import { availableStock } from '../reading.ts'
 import { writeStockMove } from '../writer.ts'
-import { type OpeningGoods, type OpeningQuestion, openingGoods } from './openingGoods.ts'
+import { type OpeningGoods, type OpeningGoodsFilter, openingGoods } from './openingGoods.ts'
 import { enterOpeningStock } from './openingStock.ts'
 import { MISSING_PRODUCT, type Product } from './products.ts'
 
@@ -42,7 +42,7 @@ interface Corrected {
  * Reverses opening stock and enters it with the corrected quantity and cost, on its original day. The difference is
  * booked against capital, and goods sold since then get the corrected cost.
  */
-export function correctOpeningGoods(ctx: Ctx, asked: OpeningQuestion, sent: unknown): OpeningGoods[] {
+export function correctOpeningGoods(ctx: Ctx, asked: OpeningGoodsFilter, sent: unknown): OpeningGoods[] {
   const { companyId } = ctx
   const goods = openingGoods(companyId, asked)
   const corrected = readCorrections(goods, sent)

@@ -19,7 +19,7 @@ export interface OpeningGoods {
   document_id: string | null
 }
 
-export interface OpeningQuestion {
+export interface OpeningGoodsFilter {
   productId?: string
   documentId?: string
 }
@@ -29,7 +29,10 @@ const STANDS_AGAINST_CAPITAL = `(document.journal_entry_id IS NULL OR EXISTS (SE
   WHERE line.entry_id = document.journal_entry_id AND line.credit > 0 AND account.type = 'EQUITY'))`
 
 /** The opening stock of a product or of a receipt in the viewed fiscal year, unless it was reversed. */
-export function openingGoods(companyId: string, { productId, documentId }: OpeningQuestion): OpeningGoods[] {
+export function openingGoods(
+  companyId: string,
+  { productId, documentId }: OpeningGoodsFilter,
+): OpeningGoods[] {
   const yearId = getEffectiveFiscalYear(companyId)?.id
   return db.all<OpeningGoods>(
     // The unary plus in ORDER BY keeps SQLite from scanning the index of all moves by date.

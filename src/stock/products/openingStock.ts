@@ -72,7 +72,7 @@ export function enterOpeningStock(
       },
     ],
   }
-  const entry = createJournalEntry(ctx, opening, { withApproval: true })
+  const entry = createJournalEntry(ctx, opening, { allowsApproval: true })
   // Move and entry refer to each other. Reversing the entry therefore also marks the move as reversed.
   updateRow('stock_moves', move.id, { reference_id: entry.id })
 }

@@ -47,12 +47,12 @@ export function generateReplenishmentPlan({ companyId }: Ctx): Replenishment {
 }
 
 function activeProducts(companyId: string): StockedProduct[] {
-  const kept = 'IIF(stock.kept > 0, stock.kept, product.stock_quantity)'
-  const held = currentStockSql(companyId, { product: 'product.id', kept })
+  const storedTotal = 'IIF(stock.total > 0, stock.total, product.stock_quantity)'
+  const held = currentStockSql(companyId, { product: 'product.id', storedTotal })
   return db.all<StockedProduct>(
     `SELECT product.*, ${held.sql} AS held, COALESCE(needed.demand, 0) AS demand, plan.id AS draft_id
      FROM products product
-     LEFT JOIN (SELECT product_id, SUM(quantity) AS kept FROM warehouse_stock
+     LEFT JOIN (SELECT product_id, SUM(quantity) AS total FROM warehouse_stock
        WHERE company_id = ? GROUP BY product_id) stock ON stock.product_id = product.id
      LEFT JOIN (SELECT material.product_id, SUM(material.planned_quantity - material.issued_quantity) AS demand
        FROM production_orders production

@@ -12,7 +12,7 @@ import {
   getEffectiveFiscalYear,
   resolveFiscalYearIdForDate,
 } from '../../ledger/fiscal/context.ts'
-import { expectedByCounts, undoneAfter } from '../days.ts'
+import { expectedByCounts, undoneQuantitiesAfter } from '../days.ts'
 import { goodsLeftBehind } from '../leftBehind.ts'
 import { KEEPS_STOCK } from '../products/lowStock.ts'
 import { NEGLIGIBLE_QUANTITY } from '../products/productWarehouses.ts'
@@ -33,7 +33,7 @@ interface Product {
   /** Whether the product is assigned to the warehouse. */
   is_assigned: number
   /** The stored total over all fiscal years; null if the product was never in the warehouse. */
-  kept: number | null
+  stored_total: number | null
   keeps_stock: number
 }
 
@@ -97,8 +97,10 @@ export function getWarehouseStock(companyId: string, warehouseId: string, date?:
 }
 
 /** Whether the list shows a product. Services appear only if some stock is left from before they became services. */
-const isListed = ({ is_assigned, kept, keeps_stock }: Product, { quantity, last_move }: Held): boolean =>
-  keeps_stock ? Boolean(is_assigned || kept !== null || last_move) : quantity !== 0
+const isListed = (
+  { is_assigned, stored_total, keeps_stock }: Product,
+  { quantity, last_move }: Held,
+): boolean => (keeps_stock ? Boolean(is_assigned || stored_total !== null || last_move) : quantity !== 0)
 
 function stockLine(product: Product, { quantity, last_move }: Held, decimals: number) {
   const { min_quantity, cost_price } = product
@@ -176,7 +178,7 @@ function productsOf(
   const products = db.all<Product>(
     `SELECT product.id, product.name, product.sku, product.barcode, product.category, product.unit,
        COALESCE(product.cost_price, 0) AS cost_price, COALESCE(product.sale_price, 0) AS sale_price,
-       COALESCE(product.min_quantity, 0) AS min_quantity, assigned.id IS NOT NULL AS is_assigned, stock.quantity AS kept,
+       COALESCE(product.min_quantity, 0) AS min_quantity, assigned.id IS NOT NULL AS is_assigned, stock.quantity AS stored_total,
        ${KEEPS_STOCK} AS keeps_stock
      FROM products product
      LEFT JOIN product_warehouses assigned ON assigned.product_id = product.id AND assigned.warehouse_id = ?
@@ -202,7 +204,7 @@ function leftBehindLookup(companyId: string, warehouseId: string, year: FiscalYe
 function stockOnDayLookup(companyId: string, warehouseId: string, year: FiscalYear, day: string) {
   const goods = balancesBefore(companyId, addDays(day, 1), year, { warehouseId })
   const quantities = new Map(goods.map(({ product_id, quantity }) => [product_id, quantity]))
-  const undone = undoneAfter(companyId, warehouseId, day)
+  const undone = undoneQuantitiesAfter(companyId, warehouseId, day)
   return ({ id }: Product): number => round((quantities.get(id) ?? 0) + (undone.get(id) ?? 0), 4)
 }
 
@@ -224,9 +226,9 @@ function stockLookup(
     ...latest.params,
   )
   const lastMoves = new Map(moves.map((move) => [move.id, move]))
-  return ({ id, kept }) => {
+  return ({ id, stored_total }) => {
     const found = held.get(id)
-    const quantity = year ? found?.quantity : kept
+    const quantity = year ? found?.quantity : stored_total
     return { quantity: round(quantity ?? 0, 4), last_move: lastMoves.get(found?.last_move_id ?? '') }
   }
 }

@@ -63,7 +63,7 @@ export function readContents(companyId: string, side: TradeSide, data: RequestDa
     },
     lines: computed.lines.map((line, position) => {
       const sentLine = sent[position] as RequestData
-      return lineRow(side, sentLine, line, products.get(productNamed(sentLine)))
+      return lineRow(side, sentLine, line, products.get(productIdOf(sentLine)))
     }),
   }
 }
@@ -84,7 +84,7 @@ function lineRow(
     unit,
     conversion_factor: factor,
     base_quantity: baseQuantity,
-    [side.rate]: line.unitRate,
+    [side.priceColumn]: line.unitRate,
     discount_rate: line.discountRate,
     discount_amount: line.discountAmount,
     tax_rate: line.taxRate,
@@ -99,7 +99,7 @@ export const sentQuantity = ({ quantity }: RequestData): number => numberOrZero(
 function amountsSent({ name }: TradeSide, line: RequestData): LineInput {
   return {
     quantity: sentQuantity(line),
-    unitRate: INVOICES[name].rates.map((rate) => line[rate]).find((rate) => rate != null),
+    unitRate: INVOICES[name].priceFields.map((field) => line[field]).find((price) => price != null),
     discountType: line.discount_type,
     discountRate: line.discount_rate,
     discountAmount: line.discount_amount,
@@ -120,14 +120,14 @@ export function assertValidLine(
   if (rate < 0 || rate > 100) throw new Refusal(`نسبة الخصم في البند رقم ${position} يجب أن تكون بين 0 و100.`)
 }
 
-const productNamed = (line: RequestData): string => textOf(line.product_id || line.productId)
+const productIdOf = (line: RequestData): string => textOf(line.product_id || line.productId)
 
 function productsOf(companyId: string, lines: readonly RequestData[]): Map<string, Product> {
-  const ids = [...new Set(lines.map(productNamed).filter(Boolean))]
+  const ids = [...new Set(lines.map(productIdOf).filter(Boolean))]
   const { sql, params } = and(inList('id', ids), { sql: '+company_id = ?', params: [companyId] })
   const products = db.all<Product>(`SELECT * FROM products WHERE ${sql}`, ...params)
   const known = new Map(products.map((product) => [product.id, product]))
-  const position = lines.findIndex((line) => productNamed(line) && !known.has(productNamed(line)))
+  const position = lines.findIndex((line) => productIdOf(line) && !known.has(productIdOf(line)))
   if (position < 0) return known
   const name = textOf(lines[position]?.description)
   throw new Refusal(`الصنف ${name && `(${name}) `}في البند رقم ${position + 1} غير موجود.`)

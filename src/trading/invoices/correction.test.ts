@@ -72,7 +72,7 @@ function carryOut(steps: readonly Step[], { byHand = false } = {}) {
     invoice_date: dayOf(day),
     warehouse_id: warehouse,
     auto_post: true,
-    items: [{ product_id: productId, quantity, [side.rate]: side === sales ? 25 : 10, tax_rate: 0 }],
+    items: [{ product_id: productId, quantity, [side.priceColumn]: side === sales ? 25 : 10, tax_rate: 0 }],
   })
   for (const step of steps) {
     if (step.what === 'purchase') createInvoice(ctx, purchases, formOf(purchases, step))
@@ -195,7 +195,12 @@ it('goods added to a sale get the cost of its day, and later purchases do not ch
     invoice_date: dayOf(day),
     warehouse_id: STORE,
     auto_post: true,
-    items: lines.map(([product_id, quantity]) => ({ product_id, quantity, [side.rate]: price, tax_rate: 0 })),
+    items: lines.map(([product_id, quantity]) => ({
+      product_id,
+      quantity,
+      [side.priceColumn]: price,
+      tax_rate: 0,
+    })),
   })
   const buy = (day: number, price: number) =>
     createInvoice(ctx, purchases, trade(purchases, day, price, [sold, 10], [added, 10]))

@@ -84,13 +84,13 @@ function moveChangedGoods(
       notes: `تسوية مخزنية لإعادة الكميات السابقة لتعديل فاتورة ${word} رقم ${number}`,
       date: invoice_date,
       inPlaceOf: placeInDay(portion.productId),
-      outSince: null,
+      firstIssueId: null,
     }
     moveWithLots(ctx, { ...portion, ...move }, [id])
   }
 
   const cameBack = comesBack.map((portion) => ({ ...portion }))
-  const left = leaves.flatMap(({ line: sold, quantity: wanted }) => {
+  const issued = leaves.flatMap(({ line: sold, quantity: wanted }) => {
     const line = withLeavingQuantity(edited, sold, wanted)
     const quantity = round(wanted + quantityOf(line) - quantityOf(sold), 4)
     const { product_id: productId } = line
@@ -116,12 +116,12 @@ function moveChangedGoods(
     }
     return portions
   })
-  if (staysOut.length + left.length === 0) return 0
+  if (staysOut.length + issued.length === 0) return 0
   const stays = staysOut.map((portion) => {
     return { ...portion, unitCost: costs.get(portion.productId) || portion.unitCost }
   })
   const before = worthOf([...comesBack, ...staysOut])
-  return Math.max(0, round(booked - before + worthOf([...left, ...stays]), decimals))
+  return Math.max(0, round(booked - before + worthOf([...issued, ...stays]), decimals))
 }
 
 /**

@@ -21,7 +21,7 @@ import type { TradeSide } from '../sides.ts'
 import { remainderOf } from '../vouchers/settlement.ts'
 import { resolveWarehouse } from '../warehouses.ts'
 import { assertNotArchived, insertInvoiceLines, readContents, sentLines } from './contents.ts'
-import { forgottenNumbers } from './einvoicing.ts'
+import { numbersLostInRestore } from './einvoicing.ts'
 import { findInvoice, type Invoice } from './invoices.ts'
 import { type PaymentVoucherFields, payAtOnce, readDraftPayment } from './payment.ts'
 import { postDraft } from './posting.ts'
@@ -114,7 +114,7 @@ export function numberFor(companyId: string, side: TradeSide, data: RequestData,
   const sent = textOf(data.invoice_number)
   if (!sent) {
     const prefix = getCompanyLocalizationConfig(companyId)[INVOICES[side.name].numberPrefix]
-    const blocked = side.name === 'sales' ? forgottenNumbers(companyId) : []
+    const blocked = side.name === 'sales' ? numbersLostInRestore(companyId) : []
     const series = [table, 'invoice_number', prefix, date.slice(0, 4)] as const
     return generateNextDocNumber(companyId, ...series, undefined, blocked)
   }

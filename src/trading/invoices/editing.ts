@@ -69,13 +69,13 @@ function changeInvoice(ctx: Ctx, side: TradeSide, idOrNumber: string, data: Requ
   if (!isSale && isPosted(stored) && !hasSameBookedValues({ stored, edited, before, lines })) {
     // Replacing a posted purchase cancels it and posts another one, so it needs both rights.
     for (const act of ['cancel', 'post'] as const) assertHasAnyKey(ctx, [`${side.permission}.${act}`])
-    const replacing = replacePurchase(ctx, side, {
+    const replacementId = replacePurchase(ctx, side, {
       stored,
       edited,
       lines,
       chosenDay: data.cancellation_date,
     })
-    return getInvoice(companyId, side, replacing) as InvoiceAnswer
+    return getInvoice(companyId, side, replacementId) as InvoiceAnswer
   }
   const change = {
     action,
@@ -153,8 +153,8 @@ function readChanges(ctx: Ctx, side: TradeSide, stored: Invoice, data: RequestDa
 function nameWithoutParty(side: TradeSide, stored: Invoice, sentName: string): string | null | undefined {
   const { parties, partyId, partyName, unknownParty } = side
   if (!stored[partyId]) return sentName || stored[partyName]
-  const left = findOwned<TradingParty>(parties, stored.company_id, stored[partyId])
-  return [stored[partyName], left?.name].includes(sentName) ? unknownParty : sentName || unknownParty
+  const removedParty = findOwned<TradingParty>(parties, stored.company_id, stored[partyId])
+  return [stored[partyName], removedParty?.name].includes(sentName) ? unknownParty : sentName || unknownParty
 }
 
 /** A draft may have no warehouse. A posted invoice needs one, so that its goods can be returned there. */
@@ -235,7 +235,7 @@ function keepBaseQuantity(known: InvoiceLine, line: RequestData): RequestData {
 
 /** Keeps the stored discount of a line if it is sent back unchanged. */
 function withStoredDiscount(
-  { rate }: TradeSide,
+  { priceColumn }: TradeSide,
   known: InvoiceLine,
   line: RequestData,
   decimals: number,
@@ -243,8 +243,8 @@ function withStoredDiscount(
   const { discount_type: type, discount_amount: amount = known.discount_amount } = line
   if (type || amount !== known.discount_amount) return line
   const { quantity, discount_rate: discountRate, discount_amount: discountAmount } = known
-  const sent = { quantity: line.quantity, unitRate: line[rate], discountRate: line.discount_rate }
-  const before = { quantity, unitRate: known[rate], discountRate, discountAmount }
+  const sent = { quantity: line.quantity, unitRate: line[priceColumn], discountRate: line.discount_rate }
+  const before = { quantity, unitRate: known[priceColumn], discountRate, discountAmount }
   const kept = keptDiscount(sent, before, decimals)
   return kept ? { ...line, discount_type: kept.discountType, discount_amount: kept.discountAmount } : line
 }
@@ -254,7 +254,7 @@ function withStoredDiscount(
  * of other invoices, and repeated ones, are ignored.
  */
 function keepIdentity(
-  { rate }: TradeSide,
+  { priceColumn }: TradeSide,
   stored: readonly InvoiceLine[],
   sent: readonly RequestData[],
   lines: readonly ComputedLine[],
@@ -265,13 +265,13 @@ function keepIdentity(
     free.delete(id)
     return line
   }
-  const named = sent.map(({ id }) => take(id))
-  const comparedColumns = ['product_id', 'base_quantity', rate, 'total_amount'] as const
+  const matchedById = sent.map(({ id }) => take(id))
+  const comparedColumns = ['product_id', 'base_quantity', priceColumn, 'total_amount'] as const
   const contentsOf = (line: ComputedLine | InvoiceLine) =>
     JSON.stringify(comparedColumns.map((column) => line[column]))
   const same = Map.groupBy(free.values(), contentsOf)
   return lines.map((line, position) => {
-    const known = named[position] ?? same.get(contentsOf(line))?.shift()
+    const known = matchedById[position] ?? same.get(contentsOf(line))?.shift()
     return known ? { ...line, id: known.id, warehouse_id: known.warehouse_id } : line
   })
 }

@@ -3,7 +3,7 @@ import type { DocumentToUndo } from '../../ledger/fiscal/cancellationDay.ts'
 import type { PostingPeriod } from '../../ledger/fiscal/postingGate.ts'
 import { moveWithLots } from '../../stock/lots/shares.ts'
 import { reverseDocumentEntries, writeDocumentEntry } from '../entries.ts'
-import { movePartyBalance } from '../parties.ts'
+import { addToPartyBalance } from '../parties.ts'
 import type { TradeSide } from '../sides.ts'
 import { addCorrectionHint, isCountedUntil } from '../warehouses.ts'
 import { type Invoice, linesOf } from './invoices.ts'
@@ -46,7 +46,7 @@ export function bookInvoice(
     lines: INVOICES[side.name].entryLines(companyId, invoice, cost),
     postingPeriod,
   })
-  movePartyBalance(companyId, side, invoice[side.partyId], invoice.total_amount)
+  addToPartyBalance(companyId, side, invoice[side.partyId], invoice.total_amount)
 }
 
 /** Reverses `bookInvoice`. */
@@ -57,12 +57,12 @@ export function unbookInvoice(
   { reason, date }: { reason: string; date: string },
 ): void {
   reverseDocumentEntries(ctx, { type: side.invoiceEntry, documentId: invoice.id }, reason, date)
-  movePartyBalance(ctx.companyId, side, invoice[side.partyId], -invoice.total_amount)
+  addToPartyBalance(ctx.companyId, side, invoice[side.partyId], -invoice.total_amount)
 }
 
 /** Texts and reference type for the moves and the entry that undo an invoice. */
 export interface Undoing {
-  reference: string
+  referenceType: string
   notes: string
   reason: string
   /** The day on which the invoice is undone: `cancellationDay` finds it. */
@@ -84,7 +84,7 @@ export const invoiceToUndo = (
 
 /** Reverses the goods moves and the entry of a posted invoice. The caller changes its status. */
 export function undoInvoice(ctx: Ctx, side: TradeSide, invoice: Invoice, undoing: Undoing): void {
-  const { reference: referenceType, notes, reason, day, isReplaced } = undoing
+  const { referenceType, notes, reason, day, isReplaced } = undoing
   const type = side.name === 'sales' ? 'IN' : 'OUT'
   // Take the position of the original moves within their day, so that counts of that day cover both.
   const placeInDay = isReplaced && day === invoice.invoice_date ? positionsInDay(invoice) : undefined

@@ -35,17 +35,17 @@ interface UncertainSubmissions {
   /** Whether the authority may have the invoice although no submission is recorded. */
   mayBeFiled(invoice: Invoice): boolean
   /** The latest invoice numbers submitted for invoices that are missing since the restore. */
-  forgottenNumbers(companyId: string): string[]
+  numbersLostInRestore(companyId: string): string[]
 }
 
-let uncertain: UncertainSubmissions = { mayBeFiled: () => false, forgottenNumbers: () => [] }
+let uncertain: UncertainSubmissions = { mayBeFiled: () => false, numbersLostInRestore: () => [] }
 
 export function registerUncertainSubmissions(known: UncertainSubmissions): void {
   uncertain = known
 }
 
-export const forgottenNumbers: UncertainSubmissions['forgottenNumbers'] = (companyId) =>
-  uncertain.forgottenNumbers(companyId)
+export const numbersLostInRestore: UncertainSubmissions['numbersLostInRestore'] = (companyId) =>
+  uncertain.numbersLostInRestore(companyId)
 
 /** Refuses to change an invoice that may have been submitted, until a user has checked with the authority. */
 export function assertSurelyNotFiled({ name }: TradeSide, invoice: Invoice): void {

@@ -24,8 +24,7 @@ export const productOf = ({ companyId }: Ctx, line: GoodsLine): Product =>
 
 export interface GoodsMove {
   type: 'IN' | 'OUT'
-  /** The reference type of the stock move. */
-  reference: string
+  referenceType: string
   unitCost: number
   notes: string
   date: string
@@ -60,13 +59,13 @@ export function withLeavingQuantity(
 
 /** Moves the goods of a line and returns their value. */
 export function moveLine(ctx: Ctx, invoice: Invoice, line: GoodsLine, move: GoodsMove): number {
-  const { reference, yearId, ...data } = move
+  const { referenceType, yearId, ...data } = move
   const goods = {
     ...data,
     productId: line.product_id,
     quantity: quantityOf(line),
     warehouseId: line.warehouse_id || invoice.warehouse_id,
-    referenceType: reference,
+    referenceType,
     referenceId: invoice.id,
     inPlaceOf: invoice.placeInDay?.(line.product_id),
   }

@@ -580,10 +580,10 @@ describe('an invoice of either side', () => {
     })
 
     it(`of ${side.name} is refused with invalid quantities, prices, discounts or products`, () => {
-      const line = { description: 'سلك محذوف', quantity: 1, [side.rate]: 9 }
+      const line = { description: 'سلك محذوف', quantity: 1, [side.priceColumn]: 9 }
       const refused: [RequestData, RegExp][] = [
         [{ ...line, quantity: -1 }, /الكمية في البند رقم 2/],
-        [{ ...line, [side.rate]: -9 }, /السعر في البند رقم 2/],
+        [{ ...line, [side.priceColumn]: -9 }, /السعر في البند رقم 2/],
         [{ ...line, discount_rate: 150 }, /نسبة الخصم في البند رقم 2/],
         [{ ...line, product_id: 'prd_gone' }, /\(سلك محذوف\) في البند رقم 2 غير موجود/],
       ]

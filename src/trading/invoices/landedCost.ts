@@ -51,7 +51,7 @@ export function landedUnitCosts(
 
 /**
  * The amounts that the entry of a purchase debits, before discounts, which have their own account: `goods` for stock,
- * `beside` for services and other lines.
+ * `nonStock` for services and other lines.
  */
 export function bookedAmounts(
   invoice: Invoice,
@@ -61,6 +61,6 @@ export function bookedAmounts(
   const whole = safeAdd(invoice.total_amount, invoice.discount_amount, -invoice.tax_amount)
   const goods = new Set(withGoods)
   const others = landedLines(invoice, lines).filter(({ line }) => !goods.has(line))
-  const beside = goods.size > 0 ? Math.min(whole, sum(others, 'gross', 4)) : whole
-  return { goods: safeAdd(whole, -beside), beside }
+  const nonStock = goods.size > 0 ? Math.min(whole, sum(others, 'gross', 4)) : whole
+  return { goods: safeAdd(whole, -nonStock), nonStock }
 }

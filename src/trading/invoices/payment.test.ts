@@ -22,7 +22,7 @@ for (const side of Object.values(SIDES)) {
   const partyId = `${side.party}_1`
   insertRow(side.parties, { id: partyId, company_id: COMPANY, code: 'P1', name: 'شركة الأمل' })
   const create = (data: RequestData = {}) =>
-    createInvoice(ctx, side, { [side.partyId]: partyId, items: [{ [side.rate]: 100 }], ...data })
+    createInvoice(ctx, side, { [side.partyId]: partyId, items: [{ [side.priceColumn]: 100 }], ...data })
 
   describe(`a payment made together with an invoice of ${side.name}`, () => {
     it('pays it by a voucher when it is created or posted', () => {

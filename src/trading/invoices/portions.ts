@@ -2,7 +2,7 @@ import { sum } from '../../../core/aggregates.ts'
 import { round } from '../../../core/numbers.ts'
 import { db } from '../../db/connections.ts'
 import type { GoodsInWarehouse } from '../../stock/days.ts'
-import { movedBy } from '../../stock/products/goods.ts'
+import { productsMovedBy } from '../../stock/products/goods.ts'
 import { type GoodsLine, goodsOf, quantityOf } from './goods.ts'
 import type { Invoice, InvoiceLine } from './invoices.ts'
 
@@ -15,7 +15,7 @@ export interface Portion {
   quantity: number
   unitCost: number
   /** The id of the move by which the goods first left. A correction can have returned and issued them again. */
-  outSince: string
+  firstIssueId: string
   /** The id of the latest move by which they left. */
   moveId: string
 }
@@ -37,7 +37,7 @@ export function compareGoods(
   lines: { before: readonly InvoiceLine[]; now: readonly InvoiceLine[] },
 ): GoodsChange {
   const isSameDay = stored.invoice_date === edited.invoice_date
-  const moved = movedBy(stored.company_id, stored.id)
+  const moved = productsMovedBy(stored.company_id, stored.id)
   const sold = lines.before.filter((line) => quantityOf(line) > 0 && !moved.has(line.product_id))
   const services = new Set(sold.map(({ product_id }) => product_id))
   const goods = goodsOf(lines.now).filter(({ product_id }) => !services.has(product_id))
@@ -76,12 +76,12 @@ const quantityOfGoods = (
     4,
   )
 
-/** The goods that an invoice still has out of stock, after earlier corrections. */
+/** The goods that have left for an invoice and have not come back by earlier corrections. */
 export function portionsOut({ id, company_id }: Invoice): Portion[] {
   const out: Portion[] = []
   const moves = db.all<Portion & { type: string }>(
     `SELECT type, product_id AS productId, warehouse_id AS warehouseId, quantity, COALESCE(unit_cost, 0) AS unitCost,
-       COALESCE(out_since, id) AS outSince, id AS moveId
+       COALESCE(out_since, id) AS firstIssueId, id AS moveId
      FROM stock_moves WHERE company_id = ? AND reference_id = ? ORDER BY rowid`,
     company_id,
     id,

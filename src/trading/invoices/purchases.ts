@@ -8,8 +8,8 @@ import { resolveFiscalYearIdForDate } from '../../ledger/fiscal/context.ts'
 import type { JournalEntry } from '../../ledger/journal/writer.ts'
 import { COST_DECIMALS } from '../../stock/costByMoves.ts'
 import { lastMoveOf } from '../../stock/days.ts'
-import { movedBy } from '../../stock/products/goods.ts'
-import { causeOf, expectDifference, type KnownDifference } from '../../stock/transactionChanges.ts'
+import { productsMovedBy } from '../../stock/products/goods.ts'
+import { causeOf, type ExpectedDifference, expectDifference } from '../../stock/transactionChanges.ts'
 import type { DocumentLine } from '../entries.ts'
 import { partyAccount, taxAccount } from '../parties.ts'
 import { SIDES } from '../sides.ts'
@@ -20,7 +20,7 @@ import { bookedAmounts, landedUnitCosts } from './landedCost.ts'
 import type { GoodsBack, InvoiceRules } from './rules.ts'
 
 export const PURCHASE_INVOICES: InvoiceRules = {
-  rates: ['unit_cost', 'unit_price', 'unitCost'],
+  priceFields: ['unit_cost', 'unit_price', 'unitCost'],
   unnamedLine: 'بند مشتريات / مواد خام',
   numberPrefix: 'purchasePrefix',
   texts: {
@@ -45,7 +45,7 @@ function receiveGoods(ctx: Ctx, invoice: Invoice, lines: readonly InvoiceLine[])
     const unitCost = unitCosts.get(line) as number
     moveLine(ctx, invoice, line, {
       type: 'IN',
-      reference: SIDES.purchases.invoices.type,
+      referenceType: SIDES.purchases.invoices.type,
       unitCost,
       notes: `إضافة مخزنية بموجب فاتورة مشتريات رقم ${number}${packsIn(line)}`,
       date,
@@ -54,16 +54,16 @@ function receiveGoods(ctx: Ctx, invoice: Invoice, lines: readonly InvoiceLine[])
   }
   if (invoice.discount_amount > 0) {
     const { goods } = bookedAmounts(invoice, lines)
-    expectDifference(causeOf(ctx, date), discountDifference(invoice, -costBelow(goods, invoice)))
+    expectDifference(causeOf(ctx, date), discountDifference(invoice, -bookedAboveCost(goods, invoice)))
   }
   return 0
 }
 
 function sendBackGoods(ctx: Ctx, invoice: Invoice, day: string): GoodsBack[] {
-  const costs = costsOfBrought(ctx.companyId, invoice.id)
+  const costs = receivedUnitCosts(ctx.companyId, invoice.id)
   const difference = costs.size > 0 && discountToReverse(invoice)
   if (difference) expectDifference(causeOf(ctx, day), difference)
-  return broughtLines(invoice, linesOf(SIDES.purchases, invoice.id))
+  return linesWithMovedGoods(invoice, linesOf(SIDES.purchases, invoice.id))
     .filter((line) => quantityOf(line) > 0)
     .map((line) => {
       const { product_id: productId } = line
@@ -79,8 +79,8 @@ function sendBackGoods(ctx: Ctx, invoice: Invoice, day: string): GoodsBack[] {
 }
 
 /** The lines that have actually moved goods, whether or not the product is a service by now. */
-function broughtLines({ company_id, id }: Invoice, lines: readonly InvoiceLine[]): GoodsLine[] {
-  const moved = movedBy(company_id, id)
+function linesWithMovedGoods({ company_id, id }: Invoice, lines: readonly InvoiceLine[]): GoodsLine[] {
+  const moved = productsMovedBy(company_id, id)
   return lines.filter((line): line is GoodsLine => moved.has(line.product_id))
 }
 
@@ -88,14 +88,14 @@ function broughtLines({ company_id, id }: Invoice, lines: readonly InvoiceLine[]
  * How much less the goods of an invoice have cost than the amount booked for them. Discounts are the reason: they have
  * their own account.
  */
-const costBelow = (booked: number, { company_id, id }: Invoice): number =>
-  round(booked - sum(quantitiesBroughtBy(company_id, id), 'value', 4), bookDecimals(company_id))
+const bookedAboveCost = (booked: number, { company_id, id }: Invoice): number =>
+  round(booked - sum(receivedGoods(company_id, id), 'value', 4), bookDecimals(company_id))
 
-function discountDifference(invoice: Invoice, worth: number): KnownDifference {
+function discountDifference(invoice: Invoice, worth: number): ExpectedDifference {
   const { company_id, warehouse_id, invoice_number } = invoice
   return {
     worth,
-    inStock: inventoryAccount(company_id, warehouse_id).id,
+    inventoryAccountId: inventoryAccount(company_id, warehouse_id).id,
     against: {
       accountId: ensureReceivedDiscountAccount(company_id).id,
       memo: `خصم من تكلفة البضاعة لفاتورة المشتريات رقم ${invoice_number}`,
@@ -107,10 +107,10 @@ function discountDifference(invoice: Invoice, worth: number): KnownDifference {
  * The difference that discounts made between the goods and their inventory account, to be taken back when the purchase
  * is undone. If an earlier version has booked it as cost of sales, this needs nothing here.
  */
-function discountToReverse(invoice: Invoice): KnownDifference | undefined {
+function discountToReverse(invoice: Invoice): ExpectedDifference | undefined {
   const { id, company_id, warehouse_id, discount_amount } = invoice
   const lines = linesOf(SIDES.purchases, id)
-  const { goods, beside } = bookedAmounts(invoice, lines, broughtLines(invoice, lines))
+  const { goods, nonStock } = bookedAmounts(invoice, lines, linesWithMovedGoods(invoice, lines))
   const entry = db.get<Pick<JournalEntry, 'discount_kept_in'>>(
     `SELECT discount_kept_in FROM journal_entries
      WHERE company_id = ? AND reference_id = ? AND reference_type = ? AND status = 'POSTED'`,
@@ -120,11 +120,11 @@ function discountToReverse(invoice: Invoice): KnownDifference | undefined {
   )
   if (entry?.discount_kept_in === 'INVENTORY')
     return {
-      worth: costBelow(goods + beside, invoice),
-      inStock: inventoryAccount(company_id, warehouse_id).id,
+      worth: bookedAboveCost(goods + nonStock, invoice),
+      inventoryAccountId: inventoryAccount(company_id, warehouse_id).id,
     }
   return discount_amount > 0 && !entry?.discount_kept_in
-    ? discountDifference(invoice, costBelow(goods, invoice))
+    ? discountDifference(invoice, bookedAboveCost(goods, invoice))
     : undefined
 }
 
@@ -132,7 +132,7 @@ function discountToReverse(invoice: Invoice): KnownDifference | undefined {
  * The quantity and value that a purchase has brought in, by product. The unary plus keeps SQLite from reading all moves
  * of the company in the order of the product index.
  */
-export const quantitiesBroughtBy = (companyId: string, invoiceId: string) =>
+export const receivedGoods = (companyId: string, invoiceId: string) =>
   db.all<{ productId: string; quantity: number; value: number }>(
     `SELECT product_id AS productId, SUM(quantity) AS quantity, SUM(quantity * unit_cost) AS value FROM stock_moves
      WHERE company_id = ? AND reference_type = ? AND reference_id = ? GROUP BY +product_id`,
@@ -145,9 +145,9 @@ export const quantitiesBroughtBy = (companyId: string, invoiceId: string) =>
  * The unit cost at which a purchase has brought in each product, including freight, customs and discounts. Returned
  * goods leave at this cost, even if the supplier refunds another amount.
  */
-export const costsOfBrought = (companyId: string, invoiceId: string): Map<string, number> =>
+export const receivedUnitCosts = (companyId: string, invoiceId: string): Map<string, number> =>
   new Map(
-    quantitiesBroughtBy(companyId, invoiceId).map(({ productId, quantity, value }) => [
+    receivedGoods(companyId, invoiceId).map(({ productId, quantity, value }) => [
       productId,
       round(value / quantity, COST_DECIMALS),
     ]),
@@ -155,18 +155,18 @@ export const costsOfBrought = (companyId: string, invoiceId: string): Map<string
 
 function entryLines(companyId: string, invoice: Invoice): DocumentLine[] {
   const { invoice_number: number, total_amount: total, discount_amount: discount, tax_amount: tax } = invoice
-  const { goods, beside } = bookedAmounts(invoice, linesOf(SIDES.purchases, invoice.id))
+  const { goods, nonStock } = bookedAmounts(invoice, linesOf(SIDES.purchases, invoice.id))
   return [
     {
       account: () => inventoryAccount(companyId, invoice.warehouse_id),
       // Includes freight and customs. Discounts are credited separately below.
       debit: goods,
       memo: `إضافة مخزنية بموجب فاتورة مشتريات رقم ${number}`,
-      isAlwaysWritten: !beside,
+      isAlwaysWritten: !nonStock,
     },
     {
       account: () => ensureCogsPostingAccount(companyId),
-      debit: beside,
+      debit: nonStock,
       memo: `خدمات ومصروفات بموجب فاتورة مشتريات رقم ${number}`,
     },
     {

@@ -99,11 +99,15 @@ export function invoiceList(
   })
 }
 
-export const getInvoices = (...asked: Parameters<typeof invoiceList>): ListedInvoice[] =>
-  invoiceList(...asked).all()
+export const getInvoices = (...args: Parameters<typeof invoiceList>): ListedInvoice[] =>
+  invoiceList(...args).all()
 
 /** Finds an invoice by id or number. */
-export function getInvoice(companyId: string, side: TradeSide, name: string): InvoiceAnswer | undefined {
+export function getInvoice(
+  companyId: string,
+  side: TradeSide,
+  idOrNumber: string,
+): InvoiceAnswer | undefined {
   const { party, partyId, partyName, unknownParty } = side
   const invoice = db.get<ListedInvoice>(
     `SELECT invoice.*, COALESCE(party.name, NULLIF(invoice.${partyName}, ''), ?) AS ${partyName},
@@ -112,7 +116,7 @@ export function getInvoice(companyId: string, side: TradeSide, name: string): In
        warehouse.name AS warehouse_name, warehouse.code AS warehouse_code
      FROM ${joined(side)} WHERE invoice.id = ?`,
     unknownParty,
-    findInvoice(companyId, side, name)?.id,
+    findInvoice(companyId, side, idOrNumber)?.id,
   )
   if (!invoice) return undefined
   const lines = namedLines(side, invoice.id)

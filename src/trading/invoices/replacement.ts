@@ -90,7 +90,7 @@ export function replacePurchase(
   const fiscalYearId = resolveFiscalYearIdForDate(companyId, day)
   const replaced = goodsOf(linesOf(side, stored.id)).map(({ product_id: productId, warehouse_id }) => {
     const goods = { productId, warehouseId: warehouse_id || stored.warehouse_id }
-    return { ...goods, leftBefore: availableStock(companyId, { ...goods, fiscalYearId }) }
+    return { ...goods, stockBefore: availableStock(companyId, { ...goods, fiscalYearId }) }
   })
   db.transaction(() => {
     beginReplacement()
@@ -122,7 +122,7 @@ function voidReplaced(
   const { id, invoice_number: number, notes, total_amount: remaining_amount } = invoice
   const { texts } = INVOICES[side.name]
   undoInvoice(ctx, side, invoice, {
-    reference: `${invoices.type}_CANCEL`,
+    referenceType: `${invoices.type}_CANCEL`,
     notes: `${texts.goodsVoided(number)} — ${reason}`,
     reason: texts.entryVoided(number),
     day,

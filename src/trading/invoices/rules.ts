@@ -18,7 +18,7 @@ export interface GoodsBack {
 /** The texts and steps in which sales and purchase invoices differ. */
 export interface InvoiceRules {
   /** Names under which requests send the unit price. */
-  rates: readonly string[]
+  priceFields: readonly string[]
   unnamedLine: string
   /** The setting with the prefix of invoice numbers. */
   numberPrefix: keyof CompanyLocalization & `${string}Prefix`

@@ -15,7 +15,7 @@ import { portionsOut } from './portions.ts'
 import type { GoodsBack, InvoiceRules } from './rules.ts'
 
 export const SALES_INVOICES: InvoiceRules = {
-  rates: ['unit_price'],
+  priceFields: ['unit_price'],
   unnamedLine: 'منتج / خدمة مبيعات',
   numberPrefix: 'invoicePrefix',
   texts: {
@@ -40,7 +40,7 @@ function issueGoods(ctx: Ctx, invoice: Invoice, lines: readonly InvoiceLine[]): 
     const { cost_price: unitCost } = productOf(ctx, line)
     return moveLine(ctx, invoice, line, {
       type: 'OUT',
-      reference: SIDES.sales.invoices.type,
+      referenceType: SIDES.sales.invoices.type,
       unitCost,
       notes: `صرف مخزني مبيعات بموجب الفاتورة رقم ${number}${packsIn(line)}`,
       date,

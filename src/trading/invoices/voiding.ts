@@ -32,7 +32,7 @@ export function voidInvoice(
   ctx: Ctx,
   side: TradeSide,
   idOrNumber: string,
-  given: unknown,
+  givenReason: unknown,
   { date, isPaymentVoid = false, paymentVoidDate }: VoidingOptions = {},
 ): InvoiceAnswer {
   const { companyId } = ctx
@@ -52,12 +52,12 @@ export function voidInvoice(
     throw new Refusal(`لا يمكن إلغاء الفاتورة لوجود مردود ${word} مرحل عليها. يرجى إلغاء المردود أولاً.`)
 
   const { id, invoice_number: number } = invoice
-  const reason = textOf(given) || `إلغاء فاتورة ${word} معتمد`
+  const reason = textOf(givenReason) || `إلغاء فاتورة ${word} معتمد`
   db.transaction(() => {
     voidPayments(ctx, side, invoice, { reason, isWanted: isPaymentVoid, date: paymentVoidDate })
     if (isPosted(invoice))
       undoInvoice(ctx, side, invoice, {
-        reference: `${invoices.type}_CANCEL`,
+        referenceType: `${invoices.type}_CANCEL`,
         notes: `${texts.goodsVoided(number)} — ${reason}`,
         reason: texts.entryVoided(number),
         day: cancellationDay(ctx, { ...invoiceToUndo(side, invoice), chosenDay: date }),
@@ -68,13 +68,13 @@ export function voidInvoice(
       ` [تم الإلغاء: ${reason}]`,
       id,
     )
-    if (side.name === 'purchases' && isPosted(invoice)) assertGoodsLeft(companyId, side, invoice)
+    if (side.name === 'purchases' && isPosted(invoice)) assertGoodsStillInStock(companyId, side, invoice)
     auditBy(ctx, { action, module, entityType: invoices.entity, entityId: id })
   })
   return getInvoice(companyId, side, id) as InvoiceAnswer
 }
 
-function assertGoodsLeft(companyId: string, side: TradeSide, invoice: Invoice): void {
+function assertGoodsStillInStock(companyId: string, side: TradeSide, invoice: Invoice): void {
   for (const { product_id, warehouse_id } of goodsOf(linesOf(side, invoice.id)))
     assertNothingMissing(companyId, invoice.id, {
       productId: product_id,

@@ -6,7 +6,7 @@ import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { cancellationDay, type DocumentToUndo } from '../../ledger/fiscal/cancellationDay.ts'
 import { reverseDocumentEntries } from '../entries.ts'
-import { movePartyBalance } from '../parties.ts'
+import { addToPartyBalance } from '../parties.ts'
 import type { TradeSide } from '../sides.ts'
 import { recomputeInvoiceBalance } from '../vouchers/settlement.ts'
 import { voidPayment } from '../vouchers/vouchers.ts'
@@ -40,7 +40,7 @@ export function cancelReturn(
   ctx: Ctx,
   side: TradeSide,
   id: string,
-  given: unknown,
+  givenReason: unknown,
   options: CancellingOptions = {},
 ): ReturnAnswer {
   const { companyId } = ctx
@@ -50,7 +50,7 @@ export function cancelReturn(
   const returned = requireReturn(companyId, side, id)
   if (returned.status === 'CANCELLED') throw new Refusal(`مردود ال${word} ملغي بالفعل.`)
 
-  const reason = textOf(given) || `إلغاء مردود ${word} معتمد`
+  const reason = textOf(givenReason) || `إلغاء مردود ${word} معتمد`
   const wasPosted = returned.status === 'POSTED'
   db.transaction(() => {
     if (wasPosted) addCorrectionHint(() => undoReturn(ctx, side, returned, reason, options))
@@ -61,7 +61,7 @@ export function cancelReturn(
       id,
     )
     if (wasPosted) recomputeInvoiceBalance(companyId, side, returned.original_invoice_id)
-    if (wasPosted && !options.replacedOn) addCorrectionHint(() => assertGoodsLeft(side, returned))
+    if (wasPosted && !options.replacedOn) addCorrectionHint(() => assertGoodsStillInStock(side, returned))
     auditBy(ctx, { ...act, module })
   })
   return getReturn(companyId, side, id) as ReturnAnswer
@@ -83,7 +83,7 @@ function undoReturn(
   moveGoods(ctx, returned, {
     type: goods === 'IN' ? 'OUT' : 'IN',
     unitCost: unitCosts(returned),
-    reference: `${returns.type}_CANCEL`,
+    referenceType: `${returns.type}_CANCEL`,
     notes: `${texts.goodsMovedBack(number)} — ${reason}`,
     date,
     undone: [returned.id],
@@ -92,11 +92,11 @@ function undoReturn(
   })
   const entryReason = `عكس القيد لإلغاء مردود ال${word} ${number}: ${reason}`
   reverseDocumentEntries(ctx, { entryId: returned.journal_entry_id }, entryReason, date)
-  movePartyBalance(ctx.companyId, side, returned[partyId], returned.total_amount)
+  addToPartyBalance(ctx.companyId, side, returned[partyId], returned.total_amount)
 }
 
 /** Goods that a customer has returned may already be sold again. */
-export function assertGoodsLeft(side: TradeSide, returned: ReturnAnswer): void {
+export function assertGoodsStillInStock(side: TradeSide, returned: ReturnAnswer): void {
   if (RETURNS[side.name].goods === 'OUT') return
   for (const { product_id, warehouse_id } of goodsOf(returned))
     assertNothingMissing(returned.company_id, returned.id, {

@@ -16,7 +16,7 @@ import { authorOf } from '../../ledger/journal/audit.ts'
 import { assertInUse } from '../../stock/warehouses/warehouses.ts'
 import { sentLines } from '../invoices/contents.ts'
 import { getInvoice } from '../invoices/reading.ts'
-import { nextByCount } from '../numbers.ts'
+import { nextNumberInSeries } from '../numbers.ts'
 import { postsAtOnce } from '../requests.ts'
 import type { TradeSide } from '../sides.ts'
 import { namedWarehouse } from '../warehouses.ts'
@@ -37,7 +37,11 @@ export function createReturn(ctx: Ctx, side: TradeSide, data: RequestData): Retu
   const id = newRowId(idPrefix, table)
   db.transaction(() => {
     const series = { table, column: 'return_number', prefix: RETURNS[side.name].numberPrefix }
-    insertRow(table, { id, return_number: nextByCount(companyId, series, header.return_date), ...header })
+    insertRow(table, {
+      id,
+      return_number: nextNumberInSeries(companyId, series, header.return_date),
+      ...header,
+    })
     for (const { row } of lines)
       insertRow(returns.lines, { id: newRowId(returns.lineIdPrefix, returns.lines), return_id: id, ...row })
     auditBy(ctx, { action: `CREATE_${type}`, module, entityType: entity, entityId: id })

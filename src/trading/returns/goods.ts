@@ -10,7 +10,7 @@ import { quantityLeaving } from '../../stock/lastPack.ts'
 import { shortage } from '../../stock/leftBehind.ts'
 import { moveWithLots } from '../../stock/lots/shares.ts'
 import { allowsNegativeStock } from '../../stock/negativeStock.ts'
-import { movedBy } from '../../stock/products/goods.ts'
+import { productsMovedBy } from '../../stock/products/goods.ts'
 import { causeOf, measureValueChange } from '../../stock/transactionChanges.ts'
 import type { Warehouse } from '../../stock/warehouses/warehouses.ts'
 import type { ReturnAnswer, ReturnLineAnswer } from './reading.ts'
@@ -24,7 +24,7 @@ export const quantityOf = (line: ReturnLineAnswer): number => baseQuantityOf(lin
  * the lines that have moved it.
  */
 export function goodsOf({ id, company_id, status, original_invoice_id, lines }: ReturnAnswer): GoodsLine[] {
-  const goods = movedBy(company_id, status === 'POSTED' ? id : original_invoice_id)
+  const goods = productsMovedBy(company_id, status === 'POSTED' ? id : original_invoice_id)
   return lines.filter(
     (line): line is GoodsLine =>
       goods.has(line.product_id) && Boolean(line.product_name) && quantityOf(line) > 0,
@@ -58,7 +58,7 @@ export function assertInStock(
 /** How the moves of a return are recorded. */
 interface GoodsMove {
   type: 'IN' | 'OUT'
-  reference: string
+  referenceType: string
   /** The value of one base unit of a line. */
   unitCost(line: ReturnLineAnswer): number
   notes: string
@@ -72,7 +72,7 @@ interface GoodsMove {
 
 /** Moves the goods of a return and returns their value. */
 export function moveGoods(ctx: Ctx, returned: ReturnAnswer, move: GoodsMove): number {
-  const { reference, warehouseId, unitCost, undone, ...data } = move
+  const { referenceType, warehouseId, unitCost, undone, ...data } = move
   const decimals = bookDecimals(ctx.companyId)
   const worth = goodsOf(returned).map((line) => {
     const goods = { productId: line.product_id, warehouseId: line.warehouse_id || (warehouseId ?? null) }
@@ -82,14 +82,14 @@ export function moveGoods(ctx: Ctx, returned: ReturnAnswer, move: GoodsMove): nu
       undoes: undone?.includes(returned.id) ? lastMoveOf(ctx.companyId, returned.id, goods) : null,
       quantity: quantityOf(line),
       unitCost: unitCost(line),
-      referenceType: reference,
+      referenceType,
       referenceId: returned.id,
     }
     const worth = measureValueChange(causeOf(ctx, data.date), moved, () => moveWithLots(ctx, moved, undone))
     // A supplier may refund less than the goods have cost, for example no freight. `settlement.ts` books the rest as
     // cost of sales, so record it for the product too.
     const loss = round(worth - line.total_amount + line.tax_amount, decimals)
-    if (loss && reference.startsWith('PURCHASE'))
+    if (loss && referenceType.startsWith('PURCHASE'))
       addSaleCost(ctx.companyId, line.product_id, data.date, data.type === 'OUT' ? loss : -loss)
     return worth
   })

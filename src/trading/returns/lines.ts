@@ -19,7 +19,7 @@ import type { InvoiceAnswer } from '../invoices/reading.ts'
 import type { TradeSide } from '../sides.ts'
 import { namedWarehouse } from '../warehouses.ts'
 import { comesInPacks, type Packing, packingOf } from './packing.ts'
-import { type ReturnedQuantity, ratesSent, resolveReturnLineFinancials } from './prices.ts'
+import { type ReturnedQuantity, resolveReturnLineFinancials, sentPrices } from './prices.ts'
 import type { ReturnLine } from './reading.ts'
 import { type ReturnableLine, returnableLines } from './returnable.ts'
 import { RETURNS } from './rules.ts'
@@ -47,7 +47,7 @@ export function readLines(
     const wanted = quantityOf(line, packing, original)
     const returned = original ? snapToRemaining(original, wanted) : wanted
     if (returned.baseQuantity <= 0) return []
-    const unitRate = Math.min(...ratesSent(side, line).map(numberOrZero))
+    const unitRate = Math.min(...sentPrices(side, line).map(numberOrZero))
     assertValidLine({ unitRate, discountRate: line.discount_rate }, position + 1)
     if (original) subtractReturned(original, returned.baseQuantity)
 
@@ -66,7 +66,7 @@ export function readLines(
       // For sales, the cost is stored in addition to the price. For purchases, `unit_cost` is the price and is
       // overwritten below.
       unit_cost: product ? costOfReturned(invoice, product, date) : 0,
-      [side.rate]: amounts.recordedUnitRate,
+      [side.priceColumn]: amounts.recordedUnitRate,
       discount_rate: amounts.discountRate,
       discount_amount: amounts.lineDisc,
       tax_rate: amounts.taxRate,

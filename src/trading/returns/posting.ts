@@ -7,7 +7,7 @@ import { Refusal } from '../../http/refusal.ts'
 import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
 import { writeDocumentEntry } from '../entries.ts'
 import type { Invoice } from '../invoices/invoices.ts'
-import { movePartyBalance, partyAccount } from '../parties.ts'
+import { addToPartyBalance, partyAccount } from '../parties.ts'
 import type { TradeSide } from '../sides.ts'
 import { assertCreditHasParty, recomputeInvoiceBalance } from '../vouchers/settlement.ts'
 import { resolveWarehouse } from '../warehouses.ts'
@@ -81,7 +81,7 @@ function applyReturn(
   const worth = moveGoods(ctx, returned, {
     type: goods,
     unitCost: unitCosts(returned),
-    reference: returns.type,
+    referenceType: returns.type,
     notes: texts.goodsMoved(number, invoiceNumber),
     date,
     undone: goods === 'IN' ? soldAndReturned(companyId, side, returned) : [],
@@ -99,7 +99,7 @@ function applyReturn(
     recordsPosting: true,
   })
   updateRow(returns.table, id, { journal_entry_id: entryId })
-  movePartyBalance(companyId, side, returned[partyId], -returned.total_amount)
+  addToPartyBalance(companyId, side, returned[partyId], -returned.total_amount)
   issueReturnCashVoucher(ctx, side, returned, account)
   recomputeInvoiceBalance(companyId, side, returned.original_invoice_id)
 }

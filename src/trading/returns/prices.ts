@@ -28,18 +28,18 @@ export interface ReturnPrices {
  * return at these prices would credit another amount than was invoiced. That happens if the invoice has a discount of
  * its own, if prices include tax, or if a discount amount has a rounded rate.
  */
-export function pricesOf({ rate }: TradeSide, invoice: InvoiceAnswer) {
+export function pricesOf({ priceColumn }: TradeSide, invoice: InvoiceAnswer) {
   const { decimals } = getCompanyLocalizationConfig(invoice.company_id)
   const containTax = pricesContainTax(invoice)
 
   return (line: InvoiceLine, baseQuantity: number, factor: number): ReturnPrices => {
     const { tax_amount: taxAmount, total_amount: totalAmount } = line
-    const unitRate = line[rate] || 0
+    const unitRate = line[priceColumn] || 0
     const taxRate = line.tax_rate || 0
     const discountRate = line.discount_rate || 0
     const prices = (perUnit: number, perBaseUnit: number) => ({
-      [rate]: perUnit,
-      [`base_${rate}`]: round(perBaseUnit, 4),
+      [priceColumn]: perUnit,
+      [`base_${priceColumn}`]: round(perBaseUnit, 4),
     })
     const own = { baseRate: baseRateOf(unitRate, factor), discountRate, taxRate }
     const whole = returnLine(baseQuantity, own, decimals)
@@ -65,8 +65,8 @@ export interface ReturnedQuantity {
   baseQuantity: number
 }
 
-export const termsOf = ({ rate }: TradeSide, prices: ReturnPrices, factor: number): ReturnTerms => ({
-  baseRate: baseRateOf(prices[rate] ?? 0, factor),
+export const termsOf = ({ priceColumn }: TradeSide, prices: ReturnPrices, factor: number): ReturnTerms => ({
+  baseRate: baseRateOf(prices[priceColumn] ?? 0, factor),
   discountRate: prices.discount_rate,
   taxRate: prices.tax_rate,
 })
@@ -104,9 +104,9 @@ type InvoicedPrices = ReturnPrices &
 const isGiven = (value: unknown): boolean => textOf(value) !== ''
 
 /** The fields of a line that can contain a price. The first one is per base unit. */
-export const ratesSent = ({ rate }: TradeSide, sent: RequestData): unknown[] => [
-  sent[`base_${rate}`],
-  sent[rate],
+export const sentPrices = ({ priceColumn }: TradeSide, sent: RequestData): unknown[] => [
+  sent[`base_${priceColumn}`],
+  sent[priceColumn],
   sent.unit_price,
   sent.unit_cost,
 ]
@@ -118,12 +118,12 @@ function baseRateIn(
   factor: number,
   invoicedRate: number,
 ): number {
-  const [baseRate, ...unitRates] = ratesSent(side, sent)
+  const [baseRate, ...unitRates] = sentPrices(side, sent)
   if (isGiven(baseRate)) {
     const given = positiveOrZero(baseRate)
     // The displayed price is rounded, for example a twelfth of the price of a pack. If it is sent back unchanged, use
     // the exact one.
-    return given === invoiced?.[`base_${side.rate}`] ? invoicedRate : given
+    return given === invoiced?.[`base_${side.priceColumn}`] ? invoicedRate : given
   }
   const unitRate = unitRates.find(isGiven)
   if (unitRate === undefined) return invoicedRate

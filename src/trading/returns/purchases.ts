@@ -6,7 +6,7 @@ import {
   ensurePurchaseReturnsPostingAccount,
 } from '../../ledger/chart/guaranteed.ts'
 import type { DocumentLine } from '../entries.ts'
-import { costsOfBrought } from '../invoices/purchases.ts'
+import { receivedUnitCosts } from '../invoices/purchases.ts'
 import { taxAccount } from '../parties.ts'
 import { SIDES } from '../sides.ts'
 import { inventoryAccount } from '../warehouses.ts'
@@ -27,7 +27,7 @@ export const PURCHASE_RETURNS: ReturnRules = {
   },
   goods: 'OUT',
   unitCosts({ company_id, original_invoice_id }) {
-    const costs = costsOfBrought(company_id, original_invoice_id)
+    const costs = receivedUnitCosts(company_id, original_invoice_id)
     return ({ product_id, current_product_cost }) =>
       costs.get(product_id as string) ?? current_product_cost ?? 0
   },
@@ -41,7 +41,7 @@ function entryLines(
 ): DocumentLine[] {
   const { return_number: number, subtotal, tax_amount, total_amount, discount_amount, lines } = returned
   const goods = new Set<ReturnLineAnswer>(goodsOf(returned))
-  const beside = sum(
+  const nonStock = sum(
     lines.filter((line) => !goods.has(line)),
     (line) => line.total_amount - line.tax_amount,
     bookDecimals(companyId),
@@ -59,14 +59,14 @@ function entryLines(
           ? inventoryAccount(companyId, warehouseId)
           : ensurePurchaseReturnsPostingAccount(companyId),
       // The amount credited by the supplier, not the average cost of the goods. `settlement.ts` books the difference.
-      credit: safeAdd(subtotal, -discount_amount, -beside),
+      credit: safeAdd(subtotal, -discount_amount, -nonStock),
       memo: `تخفيض مخزون لمردود مشتريات رقم ${number}`,
-      isAlwaysWritten: !beside,
+      isAlwaysWritten: !nonStock,
       absorbsRounding: true,
     },
     {
       account: () => ensureCogsPostingAccount(companyId),
-      credit: beside,
+      credit: nonStock,
       memo: `خدمات ومصروفات مستردة بموجب مردود مشتريات رقم ${number}`,
       absorbsRounding: true,
     },

@@ -187,12 +187,12 @@ function readReturns(
 /** The lines in the order in which they were entered. */
 function linesOf(
   companyId: string,
-  { returns, invoices, rate }: TradeSide,
+  { returns, invoices, priceColumn }: TradeSide,
   returnId: string,
 ): ReturnLineAnswer[] {
   const { decimals } = getCompanyLocalizationConfig(companyId)
   const lines = db.all<ReturnLineAnswer & { invoiced_rate: number | null }>(
-    `SELECT line.*, invoiced.${rate} / COALESCE(NULLIF(invoiced.conversion_factor, 0), 1)
+    `SELECT line.*, invoiced.${priceColumn} / COALESCE(NULLIF(invoiced.conversion_factor, 0), 1)
          * COALESCE(NULLIF(line.conversion_factor, 0), 1) AS invoiced_rate,
        product.name AS product_name, product.sku AS product_code, product.sku AS product_sku,
        ${COST_IN_YEAR('product')} AS current_product_cost, product.unit AS product_unit,
@@ -206,7 +206,7 @@ function linesOf(
     returnId,
   )
   return lines.map(({ invoiced_rate, ...line }) => {
-    const recorded = line[rate] ?? 0
+    const recorded = line[priceColumn] ?? 0
     const invoiced = round(invoiced_rate ?? recorded, 4)
     const differsByRounding = Math.abs(invoiced - recorded) * line.quantity < 10 ** -decimals
     return { ...line, agreed_rate: differsByRounding ? invoiced : recorded }

@@ -3,7 +3,7 @@ import type { Ctx } from '../../http/context.ts'
 import { businessDate } from '../../http/dates.ts'
 import type { RequestData } from '../../http/requestFields.ts'
 import type { TradeSide } from '../sides.ts'
-import { assertGoodsLeft, cancelReturn } from './cancelling.ts'
+import { assertGoodsStillInStock, cancelReturn } from './cancelling.ts'
 import { createReturn } from './creation.ts'
 import { type ReturnAnswer, requireReturn } from './reading.ts'
 
@@ -19,7 +19,7 @@ export function replaceReturn(ctx: Ctx, side: TradeSide, id: string, data: Reque
       date: data.cancellation_date,
     })
     const returned = createReturn(ctx, side, data)
-    assertGoodsLeft(side, replaced)
+    assertGoodsStillInStock(side, replaced)
     ctx.setWrittenDay(returned.return_date)
     return returned.id
   })

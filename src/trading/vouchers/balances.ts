@@ -1,5 +1,5 @@
 import { db } from '../../db/connections.ts'
-import { movePartyBalance } from '../parties.ts'
+import { addToPartyBalance } from '../parties.ts'
 import { SIDES } from '../sides.ts'
 import type { StoredVoucher } from './reading.ts'
 
@@ -7,7 +7,7 @@ import type { StoredVoucher } from './reading.ts'
  * Changes the balances of customers and suppliers by the amounts that the voucher's entry has booked to their accounts,
  * so that both always agree. `factor` -1 undoes it.
  */
-export function movePartiesWithEntry(
+export function addEntryToPartyBalances(
   {
     company_id,
     party_id,
@@ -28,6 +28,6 @@ export function movePartiesWithEntry(
         account_id,
         party_id,
       )
-      movePartyBalance(company_id, side, holder?.id, factor * (side.name === 'sales' ? debit : -debit))
+      addToPartyBalance(company_id, side, holder?.id, factor * (side.name === 'sales' ? debit : -debit))
     }
 }

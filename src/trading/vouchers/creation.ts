@@ -17,10 +17,10 @@ import { validatePaymentAccount } from '../../ledger/chart/paymentAccounts.ts'
 import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
 import { authorOf } from '../../ledger/journal/audit.ts'
 import { writeDocumentEntry } from '../entries.ts'
-import { nextByCount } from '../numbers.ts'
+import { nextNumberInSeries } from '../numbers.ts'
 import { chooseCashAccount, partyAccount } from '../parties.ts'
 import { type Allocation, invoiceColumns, writeAllocations } from './allocations.ts'
-import { movePartiesWithEntry } from './balances.ts'
+import { addEntryToPartyBalances } from './balances.ts'
 import { type Counterpart, findCounterpart, isCoveredBySide } from './counterpart.ts'
 import { assertVoucherRight, findKind, partyTypeOf, type VoucherKind } from './kinds.ts'
 import { getPayment, type StoredVoucher, type Voucher } from './reading.ts'
@@ -112,7 +112,7 @@ function writeVoucher(ctx: Ctx, data: RequestData, request: CheckedRequest): Vou
   const booked = { ...voucher, journal_entry_id: writeEntry(ctx, kind, voucher) }
   insertRow('erp_payments', booked)
   writeAllocations(voucher, allocations)
-  movePartiesWithEntry(booked, 1)
+  addEntryToPartyBalances(booked, 1)
   auditCreation(ctx, kind, voucher)
   return getPayment(companyId, voucher.id) as Voucher
 }
@@ -148,7 +148,11 @@ function refundedReturn(companyId: string, { side, settles }: VoucherKind, data:
 /** Receipts and payments are numbered separately. The prefix tells them apart, because its column has an index. */
 function nextNumber(companyId: string, { prefix }: VoucherKind, date: string): string {
   const among = { sql: 'voucher_number BETWEEN ? AND ?', params: [prefix, `${prefix}~`] }
-  return nextByCount(companyId, { table: 'erp_payments', column: 'voucher_number', prefix, among }, date)
+  return nextNumberInSeries(
+    companyId,
+    { table: 'erp_payments', column: 'voucher_number', prefix, among },
+    date,
+  )
 }
 
 type NewVoucher = Omit<StoredVoucher, 'status' | 'journal_entry_id' | 'created_at' | 'updated_at'>

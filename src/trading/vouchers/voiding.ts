@@ -7,11 +7,11 @@ import { findOwned, requireOwned } from '../../db/owned.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { cancellationDay, type DocumentToUndo } from '../../ledger/fiscal/cancellationDay.ts'
-import { moveAccountBalance } from '../../ledger/journal/writer.ts'
+import { addToAccountBalance } from '../../ledger/journal/writer.ts'
 import { reverseDocumentEntries } from '../entries.ts'
 import { findInvoice } from '../invoices/invoices.ts'
-import { movePartyBalance } from '../parties.ts'
-import { movePartiesWithEntry } from './balances.ts'
+import { addToPartyBalance } from '../parties.ts'
+import { addEntryToPartyBalances } from './balances.ts'
 import { assertVoucherRight, findKind, type VoucherKind } from './kinds.ts'
 import { getPayment, type StoredVoucher, type Voucher } from './reading.ts'
 import {
@@ -35,7 +35,7 @@ export const voucherToUndo = ({ id, date }: Pick<StoredVoucher, 'id' | 'date'>):
 export function voidPayment(
   ctx: Ctx,
   id: string,
-  given: unknown,
+  givenReason: unknown,
   internal?: InternalApproval,
   date?: string,
 ): Voucher {
@@ -51,7 +51,7 @@ export function voidPayment(
   if (voucher.status !== 'POSTED') throw new Refusal('السند ملغى بالفعل.')
   const day = (internal && date) || cancellationDay(ctx, { ...voucherToUndo(voucher), chosenDay: date })
 
-  const reason = textOf(given) || 'إلغاء سند مالي معتمد'
+  const reason = textOf(givenReason) || 'إلغاء سند مالي معتمد'
   db.transaction(() => {
     undoBalances(kind, voucher)
     if (kind.settles) reversePaymentInvoiceAllocations(kind.side, voucher)
@@ -77,12 +77,12 @@ export function voidPayment(
 function undoBalances({ type, side, settles }: VoucherKind, voucher: StoredVoucher): void {
   const { company_id, party_id, account_id, amount, journal_entry_id } = voucher
   if (journal_entry_id) {
-    movePartiesWithEntry(voucher, -1)
+    addEntryToPartyBalances(voucher, -1)
     return
   }
   const [debit, credit] = type === 'CUSTOMER_RECEIPT' ? [0, amount] : [amount, 0]
-  moveAccountBalance(account_id, debit, credit)
-  movePartyBalance(company_id, side, party_id, settles ? amount : -amount)
+  addToAccountBalance(account_id, debit, credit)
+  addToPartyBalance(company_id, side, party_id, settles ? amount : -amount)
 }
 
 /** After the refund of a return is voided, credits its amount to the party's account instead. */

@@ -51,7 +51,7 @@ const invoice = (side: TradeSide, invoice_date: string, price: number) =>
   createInvoice(ctx, side, {
     [side.partyId]: partyId,
     invoice_date,
-    items: [{ [side.rate]: price, tax_rate: 0 }],
+    items: [{ [side.priceColumn]: price, tax_rate: 0 }],
     auto_post: true,
   })
 
@@ -140,7 +140,7 @@ for (const side of Object.values(SIDES)) {
 
     it('is refused for drafts, paid invoices and invoices of other parties', () => {
       const paid = invoice(side, '2026-01-05', 100)
-      const draft = createInvoice(ctx, side, { items: [{ [side.rate]: 5 }] })
+      const draft = createInvoice(ctx, side, { items: [{ [side.priceColumn]: 5 }] })
       pay({ invoice_id: paid.id, amount: 100 })
       insertRow(side.parties, {
         id: `strange_${partyId}`,
@@ -372,7 +372,10 @@ it('sellers and buyers see the vouchers of their side, and sums of these only', 
   const [receipt, payment] = [{ type: 'CUSTOMER_RECEIPT' }, { type: 'SUPPLIER_PAYMENT' }]
   const wages = idOf('321000')
   const unnamed = (side: TradeSide) =>
-    createInvoice(ctx, side, { items: [{ quantity: 2, [side.rate]: 50, tax_rate: 0 }], auto_post: true }).id
+    createInvoice(ctx, side, {
+      items: [{ quantity: 2, [side.priceColumn]: 50, tax_rate: 0 }],
+      auto_post: true,
+    }).id
   const cases: [RequestData, seenBy?: TradeSide['name']][] = [
     [{ ...payment, counter_account_id: ensureCustomerAccount(COMPANY, partyId)?.id }, 'sales'],
     [{ ...payment, counter_account_id: ensureCustomerAdvanceAccount(COMPANY, partyId)?.id }, 'sales'],
@@ -480,7 +483,7 @@ it('invoices without a party are booked on a shared account and cannot be overpa
     const { id } = createInvoice(ctx, side, {
       invoice_date: '2026-03-01',
       auto_post: true,
-      items: [{ [side.rate]: 80, tax_rate: 0 }],
+      items: [{ [side.priceColumn]: 80, tax_rate: 0 }],
     })
     const pay = (amount: number) =>
       createPayment(ctx, {

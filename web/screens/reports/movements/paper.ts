@@ -110,7 +110,7 @@ function movementRow(move: Movement, index: number): Html {
   return html`<tr><td class="print-ordinal">${index + 1}</td><td class="num">${cells.moment}</td><td class="whole"><bdi>${cells.number}</bdi></td>
     <td><b>${cells.product}</b><br>${bidiWithCodes(cells.article)}</td><td>${cells.warehouse}</td><td>${cells.type}</td><td>${bidiWithCodes(cells.reference)}</td>
     <td>${bidiWithCodes(cells.party)}</td><td class="num ${cells.quantity.look}">${cells.quantity.text}</td><td class="num">${cells.cost}</td>
-    <td class="num"><b>${cells.value}</b></td><td class="num left"><b>${cells.leftQuantity}</b></td><td class="num left"><b>${cells.leftValue}</b></td></tr>`
+    <td class="num"><b>${cells.value}</b></td><td class="num left"><b>${cells.balanceQuantity}</b></td><td class="num left"><b>${cells.balanceValue}</b></td></tr>`
 }
 
 const CSS = `

@@ -42,7 +42,7 @@ export function movementCells(move: Movement) {
     quantity: signedQuantity(move),
     cost: costText(move.unit_cost),
     value: moneyText(move.total_value),
-    leftQuantity: numberText(move.running_quantity),
-    leftValue: moneyText(move.running_value),
+    balanceQuantity: numberText(move.running_quantity),
+    balanceValue: moneyText(move.running_value),
   }
 }

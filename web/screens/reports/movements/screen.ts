@@ -263,7 +263,7 @@ function movementRow(move: Movement): Html {
     <td>${badge(cells.type, TONES[move.type_category] ?? 'quiet')}<small class="cell-note">${bidi(cells.reference)}</small></td>
     <td class="num strong ${quantity.look}">${quantity.text}</td>
     <td class="num">${cells.cost}</td><td class="num">${cells.value}</td>
-    <td class="num strong">${cells.leftQuantity}</td><td class="num strong">${cells.leftValue}</td>
+    <td class="num strong">${cells.balanceQuantity}</td><td class="num strong">${cells.balanceValue}</td>
     <td class="table-actions">${
       hasPermission('inventory.transfer.view', 'inventory.movement.view') &&
       html`<button type="button" class="btn btn-sm btn-quiet" title="عرض تفاصيل حركة المخزون" aria-label="عرض"

@@ -201,7 +201,7 @@ const sharedColumns = (labels: readonly string[]): Columns =>
       getValue: ({ product_unit }) => formatProductUnit(product_unit),
     })
 
-const COUNTED = { type: 'number', numFmt: '#,##0' } as const
+const QUANTITY = { type: 'number', numFmt: '#,##0' } as const
 
 async function exportWarehouseStockToExcel(): Promise<void> {
   if (!report) return
@@ -213,8 +213,8 @@ async function exportWarehouseStockToExcel(): Promise<void> {
     subtitle: `${subtitleOf(report)} | إجمالي الأصناف: ${matchingItems.length}`,
     columns: [
       ...sharedColumns(['كود الصنف (SKU)', 'الباركود', 'اسم المنتج', 'التصنيف', 'وحدة القياس']),
-      { key: 'quantity', label: 'الرصيد المتاح', ...COUNTED, total: true },
-      { key: 'min_quantity', label: 'حد الطلب الأدنى', ...COUNTED },
+      { key: 'quantity', label: 'الرصيد المتاح', ...QUANTITY, total: true },
+      { key: 'min_quantity', label: 'حد الطلب الأدنى', ...QUANTITY },
       { key: 'cost_price', label: 'سعر التكلفة', type: 'currency' },
       { key: 'total_value', label: 'إجمالي القيمة', type: 'currency', total: true, getRawValue: valueIn },
       { key: 'stock_status_label', label: 'حالة المخزون' },

@@ -37,7 +37,7 @@ export async function loadInvoice(side: Side, id: string): Promise<InvoiceAnswer
   return undefined
 }
 
-export const rateOf = (side: Side, line: Line): number =>
+export const unitPriceOf = (side: Side, line: Line): number =>
   numberOrZero(line.agreed_rate ?? (side === 'sales' ? line.unit_price : line.unit_cost))
 
 export const codeOf = ({ product_sku, product_barcode }: Line): string =>
@@ -91,7 +91,10 @@ export const taxHeading = (containsTax: boolean): string =>
 
 /** The sum of the lines before discounts. Each line is rounded, as it is printed. */
 const grossOf = (side: Side, lines: readonly Line[]): number =>
-  lines.reduce((sum, line) => roundDec(sum + roundDec(numberOrZero(line.quantity) * rateOf(side, line))), 0)
+  lines.reduce(
+    (sum, line) => roundDec(sum + roundDec(numberOrZero(line.quantity) * unitPriceOf(side, line))),
+    0,
+  )
 
 /**
  * The figures of an invoice or a return, which add up as shown. They are computed backwards from the total, because the

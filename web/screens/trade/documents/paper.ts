@@ -34,8 +34,8 @@ import {
   loadInvoice,
   nameOf,
   type Payment,
-  rateOf,
   unitOf,
+  unitPriceOf,
 } from './invoice.ts'
 
 export type PaperKind = 'SALES' | 'PURCHASE' | 'SALES_RETURN' | 'PURCHASE_RETURN'
@@ -182,7 +182,7 @@ function linesTable(side: Side, { lines }: Complete): Html {
   const rows = lines.map(
     (line, i) => html`<tr>
       <td class="print-ordinal">${i + 1}</td><td><bdi>${bidiWithCodes(codeOf(line))}</bdi></td><td><b>${nameOf(line)}</b></td>
-      <td>${unitOf(line)}</td><td class="num">${line.quantity}</td><td class="num">${price(rateOf(side, line))}</td>
+      <td>${unitOf(line)}</td><td class="num">${line.quantity}</td><td class="num">${price(unitPriceOf(side, line))}</td>
       <td class="num">${numberOrZero(line.discount_amount) > 0 ? plain(line.discount_amount) : '-'}</td>
       <td class="num">${round(line.tax_rate ?? getDefaultTaxRate(), PERCENT_DECIMALS)}%</td><td class="num">${plain(line.total_amount)}</td>
     </tr>`,

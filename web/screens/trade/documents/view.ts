@@ -28,9 +28,9 @@ import {
   loadInvoice,
   nameOf,
   type Payment,
-  rateOf,
   taxHeading,
   unitOf,
+  unitPriceOf,
 } from './invoice.ts'
 
 interface Texts {
@@ -39,7 +39,7 @@ interface Texts {
   code: string
   warehouse: string
   lines: string
-  rate: string
+  unitPrice: string
   figures: Record<'discount' | 'total' | 'paid' | 'remaining', string>
   payments: string
   noPayments: string
@@ -56,7 +56,7 @@ const TEXTS: Record<Side, Texts> = {
     code: 'كود العميل:',
     warehouse: 'مخزن الصرف:',
     lines: 'بنود الفاتورة',
-    rate: 'سعر الوحدة',
+    unitPrice: 'سعر الوحدة',
     figures: {
       discount: '2. إجمالي الخصم الممنوح',
       total: '6. صافي إجمالي الفاتورة',
@@ -76,7 +76,7 @@ const TEXTS: Record<Side, Texts> = {
     code: 'كود المورد:',
     warehouse: 'مخزن الاستلام:',
     lines: 'بنود ومواد الفاتورة',
-    rate: 'سعر التكلفة',
+    unitPrice: 'سعر التكلفة',
     figures: {
       discount: '2. إجمالي الخصم المكتسب',
       total: '6. صافي الفاتورة والمستحق',
@@ -163,19 +163,19 @@ function invoiceBox({ warehouse }: Texts, invoice: InvoiceAnswer): Html {
 }
 
 function linesTable(side: Side, invoice: InvoiceAnswer): Html {
-  const { lines: title, rate } = TEXTS[side]
+  const { lines: title, unitPrice } = TEXTS[side]
   return html`<h3 class="card-title">${title} (${invoice.lines.length})</h3>
     <div class="table-wrap"><table class="table">
       <thead><tr>
         <th>#</th><th class="code">كود الصنف</th><th>اسم الصنف / البيان</th><th class="num">الكمية</th>
-        <th class="num">${rate}</th><th class="num">الخصم</th><th class="num">نسبة VAT</th>
+        <th class="num">${unitPrice}</th><th class="num">الخصم</th><th class="num">نسبة VAT</th>
         <th class="num">مبلغ الضريبة</th><th class="num">الإجمالي</th>
       </tr></thead>
       <tbody>${invoice.lines.map(
         (line, i) => html`<tr>
           <td>${i + 1}</td><td class="code">${codeOf(line)}</td><td class="strong">${nameOf(line)}</td>
           <td class="num">${line.quantity} (${unitOf(line)})</td>
-          <td class="num">${priceText(rateOf(side, line))}</td>
+          <td class="num">${priceText(unitPriceOf(side, line))}</td>
           <td class="num">${moneyText(line.discount_amount ?? 0)}</td>
           <td class="num">${line.tax_rate}%</td>
           <td class="num">${moneyText(line.tax_amount ?? 0)}</td>

@@ -30,7 +30,7 @@ import {
 import { isInUse } from '../../stock/inUse.ts'
 import { productOption } from '../../stock/productOption.ts'
 import { findNewProduct } from '../../stock/scans.ts'
-import { rateOf } from '../documents/invoice.ts'
+import { unitPriceOf } from '../documents/invoice.ts'
 import type { Side } from '../sides.ts'
 import { baseRate, findStoredOption, type UnitOption, unitOptions, unitSelectOptions } from './units.ts'
 
@@ -144,7 +144,7 @@ export class InvoiceLines {
     const stored = this.#stored.get(row)
     if (!stored) return undefined
     const { quantity, discount_rate: discountRate, discount_amount: discountAmount } = stored
-    const unitRate = rateOf(this.#side, stored)
+    const unitRate = unitPriceOf(this.#side, stored)
     return keptDiscount(line, { quantity, unitRate, discountRate, discountAmount }, getDecimalPlaces())
   }
 
@@ -213,7 +213,7 @@ export class InvoiceLines {
     const stored = line && {
       unit: line.unit ?? 'قطعة',
       conversion_factor: line.conversion_factor,
-      rate: rateOf(this.#side, line),
+      rate: unitPriceOf(this.#side, line),
     }
     const options = unitOptions(this.#side, product, stored)
     this.#offerUnits(row, options, stored && (findStoredOption(options, stored) ?? options.at(-1)))
@@ -280,7 +280,7 @@ const EMPTY_TABLE = html`
   <button type="button" class="btn btn-quiet line-add">${icon('plus')}إضافة سطر بند يدوي</button>`
 
 function cells(side: Side, line?: InvoiceLineAnswer): Html {
-  const rate = line ? rateOf(side, line) : (0).toFixed(getDecimalPlaces())
+  const rate = line ? unitPriceOf(side, line) : (0).toFixed(getDecimalPlaces())
   const amount = (name: keyof LineFields, label: string, value: unknown, bounds = {}) =>
     html`<td>${lineInput({ name, label, type: 'amount', value: String(value ?? ''), ...bounds })}</td>`
   return html`<td class="line-product">${lineInput({

@@ -27,7 +27,7 @@ import { tabAfterAction } from '../../../shell/router.ts'
 import { withRight } from '../../../shell/session.ts'
 import { goodsCancellationDayField, loadProposedDay } from '../../fiscal/cancellationDay.ts'
 import { tradeChanged } from '../changes.ts'
-import { rateOf } from '../documents/invoice.ts'
+import { unitPriceOf } from '../documents/invoice.ts'
 import { buildPrintableInvoiceHtml } from '../documents/paper.ts'
 import { mayReplace, RETURN_STATES } from '../lists/returns.ts'
 import { SIDES, type Side, type TradeTab } from '../sides.ts'
@@ -113,7 +113,7 @@ function linesTable(side: Side, { lines }: ReturnAnswer): Html {
       return html`<tr>
         <td><span class="strong">${line.product_name || line.description}</span>${line.product_code && html`<small class="cell-note code">${line.product_code}</small>`}</td>
         <td>${quantity} ${unitName(line.unit || 'قطعة')}${isPacked && html`<small class="cell-note">(${base} ${product_unit ? unitName(product_unit) : 'وحدة أساسية'})</small>`}</td>
-        <td class="num">${priceText(rateOf(side, line))}</td>
+        <td class="num">${priceText(unitPriceOf(side, line))}</td>
         <td class="num">${moneyText(line.discount_amount)}</td><td class="num">${moneyText(line.tax_amount)}</td>
         <td class="num strong">${moneyText(line.total_amount)}</td>
       </tr>`
