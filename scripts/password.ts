@@ -20,7 +20,7 @@ if (links.length > 0)
   console.log(
     `Open the link within 15 minutes, while the program is running. If its address is another one, replace that part of the link.\n${links.join('\n')}`,
   )
-else console.log(`Name a user, by his user name or id: npm run password -- NAME\n${listIds()}`)
+else console.log(`Name a user, by his user name, mail address or id: npm run password -- NAME\n${listIds()}`)
 if (!isRunning)
   console.log(
     `No program is running with ${db.getActivePath()}. If yours uses other data, set QORVELIUM_DATA_DIR and QORVELIUM_HOME here as for the program, and repeat this.`,

@@ -3,7 +3,7 @@
  * themselves.
  */
 import assert from 'node:assert/strict'
-import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
+import { cpSync, existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { it } from 'node:test'
 import { appPaths } from '../src/db/paths.ts'
@@ -112,4 +112,39 @@ it('gives no customer control of the installation, and keeps a company suspended
     ],
     [200, 'COMPANY_SUSPENDED', 201],
   )
+})
+
+it('lets customers only return to their latest books when it is started with another data folder', async () => {
+  const home = join(env.QORVELIUM_HOME, 'moved')
+  mkdirSync(home)
+  const [moved, empty] = [join(home, 'large disk'), join(home, 'empty')]
+  const start = (folder?: string) =>
+    startServer({ ...env, QORVELIUM_HOME: home, ...(folder && { QORVELIUM_DATA_DIR: folder }) })
+  const choose = async (server: TestServer, choice?: string) => {
+    const user = { companyEmail: 'first@example.com', username: 'first', password: PASSWORD }
+    return (await call(server, 'POST', 'setup/books', undefined, { ...user, choice })).data
+  }
+  let server = await start()
+  for (const name of ['first', 'second']) await signUp(server, name)
+  await server.stop()
+
+  mkdirSync(empty)
+  server = await start(empty)
+  assert.equal((await signIn(server, 'first')).code, 'COMPANY_ELSEWHERE')
+  assert.equal((await signUp(server, 'third')).status, 400)
+  await server.stop()
+
+  cpSync(join(home, 'data'), moved, { recursive: true })
+  server = await start(moved)
+  assert.equal((await signUp(server, 'third')).status, 201)
+  await server.stop()
+
+  server = await start()
+  assert.equal((await signIn(server, 'first')).code, 'OLD_BOOKS')
+  const { latest, open } = await choose(server, 'open')
+  assert.deepEqual([latest.folder, open], [moved, null])
+  assert.equal((await signIn(server, 'second')).code, 'OLD_BOOKS')
+  await choose(server, 'latest')
+  for (const name of ['first', 'second', 'third'])
+    assert.equal((await signIn(server, name)).status, 200, name)
 })

@@ -7,7 +7,7 @@ import { type Account, BLOCKED_STATUSES, inPlatformFile, platformStatusOf } from
 import { openCompanyNamed } from './companies.ts'
 import { copySession, ensureInBothFiles } from './companyCopies.ts'
 import { assertNotGuessing, recordWrongPassword } from './guessing.ts'
-import { getInstallation } from './installation.ts'
+import { getInstallation, isGuest } from './installation.ts'
 import { newerBooks } from './latestBooks.ts'
 import { MAX_FAILURES, minutesLeft } from './lockout.ts'
 import { verifyPassword, withKeys } from './passwords.ts'
@@ -160,32 +160,36 @@ function userNamed(companyId: string, name: string): Account<UserRow> {
 }
 
 /**
- * Explains why a user is not found if the server now has the books of another company. The platform file
- * still lists the users of the old one.
+ * Explains why a user is not found if the company's books are not in the open file. The platform file still lists its
+ * users.
  */
 function assertBooksHere(companyId: string): void {
+  if (db.get('SELECT 1 FROM companies WHERE id = ?', companyId)) return
   const { company } = getInstallation()
-  if (!company || db.get('SELECT 1 FROM companies WHERE id = ?', companyId)) return
-  throw refusal(
-    'COMPANY_ELSEWHERE',
-    `يعمل هذا الخادم الآن لمنشأة "${company.name}"، وبيانات منشأتك في مجلد آخر. يستطيع مدير منشأتك فتحها من جديد من معالج الإعداد على جهاز الخادم.`,
-  )
+  if (company)
+    throw refusal(
+      'COMPANY_ELSEWHERE',
+      `يعمل هذا الخادم الآن لمنشأة "${company.name}"، وبيانات منشأتك في مجلد آخر. يستطيع مدير منشأتك فتحها من جديد من معالج الإعداد على جهاز الخادم.`,
+    )
+  if (inPlatformFile((file) => file.get('SELECT 1 FROM users WHERE company_id = ?', companyId)))
+    throw refusal(
+      'COMPANY_ELSEWHERE',
+      'بيانات منشأتك ليست في المجلد الذي يعمل منه الخادم الآن. يرجى إبلاغ مدير الخادم ليعيد فتح مجلدها.',
+    )
 }
 
 /** An administrator chooses the books with which the company goes on. Until then, nobody can work. */
 function assertLatestBooks(companyId: string, account: Account<UserRow>): void {
   if (!newerBooks(companyId)) return
   const notLatest = 'البيانات المفتوحة على الخادم ليست أحدث بيانات المنشأة.'
+  const chooser = isGuest(companyId) ? 'مدير المنشأة المالكة لهذا الخادم' : 'مدير المنشأة'
   throw mayChooseBooks(account)
     ? refusal('OLD_BOOKS', `${notLatest} اختر بأي البيانات تتابع المنشأة العمل.`)
-    : refusal(
-        'OLD_BOOKS_OPEN',
-        `${notLatest} ليسجّل مدير المنشأة الدخول أولاً، فيختار بأيها يتابع الجميع العمل.`,
-      )
+    : refusal('OLD_BOOKS_OPEN', `${notLatest} ليسجّل ${chooser} الدخول أولاً، فيختار بأيها يتابع الجميع العمل.`)
 }
 
-export const mayChooseBooks = ({ row }: Account<{ id: string }>): boolean =>
-  [db, centralDb].some((file) => isCompanyAdmin({}, rolesOf(file, row.id)))
+export const mayChooseBooks = ({ row }: Account<UserRow>): boolean =>
+  !isGuest(row.company_id) && [db, centralDb].some((file) => isCompanyAdmin({}, rolesOf(file, row.id)))
 
 /** A status in the platform file takes precedence over that in the company file. */
 function assertNotDisabled({ id, status }: UserRow): void {

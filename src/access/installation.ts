@@ -70,6 +70,16 @@ function isVendorServer(): boolean {
   }
 }
 
+/** Whether a company has only signed up at the vendor's server. */
+export const isCustomer = (companyId: string): boolean => isVendorServer() && ownCompanyId() !== companyId
+
+/** Whether a customer's books are in the same file as those of the server's owner, who decides about this file. */
+export function isGuest(companyId: string): boolean {
+  const owner = ownCompanyId()
+  const inFile = companiesWithBooks()
+  return isCustomer(companyId) && inFile.includes(companyId) && owner !== undefined && inFile.includes(owner)
+}
+
 function isOwnAdmin({ session }: Ctx): boolean {
   if (!session || !isCompanyAdmin(session.user, session.roles)) return false
   return session.user.company_id === ownCompanyId()

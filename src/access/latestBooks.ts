@@ -7,6 +7,7 @@
  * come, and in which file. Books that lack this work are an old copy. Dates are only shown, because clocks can be wrong.
  */
 import { randomUUID } from 'node:crypto'
+import { existsSync } from 'node:fs'
 import { nowUtc } from '../../core/dates.ts'
 import type { Connection } from '../db/connection.ts'
 import { centralDb, type Db, db, hasOwnPlatformFile } from '../db/connections.ts'
@@ -154,6 +155,16 @@ export function newerBooksThan(file: Reader, companyId: string): LatestBooks | u
   const latest = latestBooksOf(companyId)
   return latest && lacksWork(file, latest) ? latest : undefined
 }
+
+/**
+ * Whether the latest books of a company are at hand, but not open. A new company would then begin its books in the wrong
+ * file. This includes an empty file that was opened although companies have their books in the program's own.
+ */
+export const areLatestBooksClosed = (): boolean =>
+  (companiesWithBooks().length === 0 &&
+    hasOwnPlatformFile() &&
+    inOwnFile((file) => file.get('SELECT 1 FROM branches')) !== undefined) ||
+  db.all<{ id: string }>('SELECT id FROM companies').some(({ id }) => existsSync(newerBooks(id)?.path ?? ''))
 
 export const areOpenBooksOld = (): boolean => companiesWithBooks().some((id) => newerBooks(id) !== undefined)
 

@@ -5,7 +5,8 @@ import { after, before, describe, it } from 'node:test'
 import { separateFiles } from '../../tests/files.ts'
 import { CLERK, COMPANY, PLATFORM_ADMIN, signIn } from '../../tests/harness.ts'
 import { deleteCompanies } from '../db/companyDeletion.ts'
-import { db } from '../db/connections.ts'
+import { centralDb, db } from '../db/connections.ts'
+import { updateRow } from '../db/rows.ts'
 import { requestPasswordReset, resetLinksFor, resetPassword } from './passwordReset.ts'
 import { sha256 } from './passwords.ts'
 import { getSession } from './sessions.ts'
@@ -96,14 +97,17 @@ describe('a forgotten password', () => {
   })
 
   it('can be replaced without mail by a link from the console of the server', () => {
-    const [link = '', ...others] = resetLinksFor('CLERK')
-    assert.deepEqual(others, [])
-    resetPassword(link.split('token=')[1], 'New-Pass-3')
-    assert.equal(login({ email: EMAIL, password: 'New-Pass-3' }).user.id, CLERK)
+    for (const [name, password] of Object.entries({ CLERK: 'New-Pass-3', [EMAIL]: 'New-Pass-4' })) {
+      const [link = '', ...others] = resetLinksFor(name)
+      assert.deepEqual(others, [])
+      resetPassword(link.split('token=')[1], password)
+      assert.equal(login({ email: EMAIL, password }).user.id, CLERK)
+    }
   })
 
-  it('can be replaced by a platform administrator whom the company file lacks', () => {
+  it('can be replaced by a platform administrator whom the company file lacks, and who has another name now', () => {
     separateFiles()
+    updateRow('users', PLATFORM_ADMIN, { username: 'boss' }, centralDb)
     deleteCompanies(db, [], [PLATFORM_ADMIN])
     const [link = ''] = resetLinksFor('superadmin')
     resetPassword(link.split('token=')[1], 'New-Pass-4')

@@ -1,4 +1,5 @@
 /** Lets users who have forgotten their password choose a new one by a link, from an e-mail or the console of the server. */
+import { PRIMARY_ADMIN_ID } from '../../core/administrators.ts'
 import { normalizeLogin, textOf } from '../../core/text.ts'
 import { logAudit } from '../audit/recorder.ts'
 import { type Db, db, onBothFiles } from '../db/connections.ts'
@@ -9,6 +10,7 @@ import { isRecent } from './lockout.ts'
 import { type Addressee, resetLink, sendResetLink } from './mail.ts'
 import { generateId, generateToken, hashPassword, sha256, withNewHash } from './passwords.ts'
 import { endSessions, fileOfUser } from './sessions.ts'
+import { primaryAdminNames } from './signIn.ts'
 
 const WINDOW_MS = 15 * 60_000
 const MAX_REQUESTS = 3
@@ -111,16 +113,17 @@ function createToken(userId: string): string {
 }
 
 /**
- * A line for each account with this user name or id: the names with which its user signs in, a status that forbids it,
- * and a link. For the console of the server, whose user can read and change all data anyway.
+ * A line for each account with this user name, mail address or id: the names with which its user signs in, a status that
+ * forbids it, and a link. For the console of the server, whose user can read and change all data anyway.
  */
 export function resetLinksFor(name: string): string[] {
-  return accountsWhere('u.id = ? OR u.username = ? COLLATE NOCASE', name, name).map(
-    ({ id, username, status, company, companyEmail }) => {
-      const names = [company, companyEmail, username, status === 'ACTIVE' ? null : status]
-      return `${names.filter(Boolean).join(', ')}: ${resetLink(createToken(id))}`
-    },
-  )
+  const id = primaryAdminNames().includes(normalizeLogin(name)) ? PRIMARY_ADMIN_ID : name
+  const isNamed = 'u.id = ? OR u.username = ? COLLATE NOCASE OR u.email = ? COLLATE NOCASE'
+  return accountsWhere(isNamed, id, name, name).map((account) => {
+    const { username, status, company, companyEmail } = account
+    const names = [company, companyEmail, username, status === 'ACTIVE' ? null : status]
+    return `${names.filter(Boolean).join(', ')}: ${resetLink(createToken(account.id))}`
+  })
 }
 
 /**

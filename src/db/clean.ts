@@ -1,7 +1,7 @@
 import { companiesWithBooks } from '../access/companyCopies.ts'
 import { Refusal } from '../http/refusal.ts'
 import { initDatabase } from './bootstrap.ts'
-import { companiesIn, deleteCompanies } from './companyDeletion.ts'
+import { companiesIn, deleteCompanies, PLATFORM_RECORDS } from './companyDeletion.ts'
 import { centralDb, type Db, db, hasOwnPlatformFile } from './connections.ts'
 import { and, inList, not } from './sql.ts'
 
@@ -23,10 +23,18 @@ export function cleanDatabase({ companies, users }: KeptRecords): void {
   deleteCompanies(db, companiesIn(db).filter(isRemoved), usersExcept(db, users))
   // The copies in the platform database must go too, because they would keep the names taken. Companies there
   // that have their books elsewhere stay.
-  if (hasOwnPlatformFile())
+  if (hasOwnPlatformFile()) {
     deleteCompanies(centralDb, withBooks.filter(isRemoved), usersExcept(centralDb, users, withBooks))
+    deletePlatformRecords(companies)
+  }
   console.log('--- All demo and test companies, users, and transactions safely removed ---')
   console.log('--- Real companies, accounts, users, and platform SuperAdmins preserved ---')
+}
+
+/** The kept companies may be given their file, so it must not name other customers of the platform. */
+function deletePlatformRecords(keptCompanies: readonly string[]): void {
+  const { sql, params } = not(inList('company_id', keptCompanies))
+  for (const table of PLATFORM_RECORDS) db.run(`DELETE FROM ${table} WHERE ${sql}`, ...params)
 }
 
 /** The id and name of each company, followed by those of its users, as lines of text. */

@@ -99,6 +99,9 @@ describe('cleanDatabase', () => {
     insertRow('companies', { id: 'far', name: 'x' }, centralDb)
     for (const [id, company_id] of Object.entries({ far_user: 'far', copy: COMPANY }))
       insertRow('users', { id, company_id }, centralDb)
+    const record = { action: 'x', entity_type: 'Company' }
+    for (const company_id of [COMPANY, null])
+      insertRow('superadmin_audit_logs', { id: `about ${company_id}`, company_id, ...record })
     cleanDatabase({ companies: [COMPANY], users: [ADMIN] })
     assert.deepEqual(
       centralDb
@@ -106,6 +109,10 @@ describe('cleanDatabase', () => {
         .map(({ id }) => id),
       [COMPANY, 'far', 'far_user', ADMIN, PLATFORM_ADMIN],
     )
+    // The company may be given this file.
+    assert.deepEqual(db.all('SELECT DISTINCT company_id FROM superadmin_audit_logs'), [
+      { company_id: COMPANY },
+    ])
   })
 
   it('deletes nothing if a given id does not exist, or if none is given, and says which there are', () => {

@@ -4,19 +4,17 @@ import { inList, type SqlClause } from './sql.ts'
 
 type DbFile = Pick<Db, 'get' | 'all' | 'run' | 'exec' | 'transaction'>
 
-/**
- * Tables with a `company_id` whose rows are not deleted with the company: companies and users, which are
- * deleted last, and records that must outlast the company.
- */
-const NOT_OWNED = new Set([
-  'companies',
-  'users',
+/** Records of the platform, which outlast the company. */
+export const PLATFORM_RECORDS = [
   'superadmin_audit_logs',
   'company_deletion_tombstones',
   'device_wipe_tombstones',
   'pending_local_wipes',
   'local_processed_commands',
-])
+]
+
+/** Tables with a `company_id` whose rows are not deleted with the company. Companies and users are deleted last. */
+const NOT_OWNED = new Set(['companies', 'users', ...PLATFORM_RECORDS])
 
 interface Reference {
   child: string

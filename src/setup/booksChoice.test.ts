@@ -19,6 +19,7 @@ import { insertRow } from '../db/rows.ts'
 import type { Ctx } from '../http/context.ts'
 import { chooseBooks } from './booksChoice.ts'
 import { completeFirstRun } from './firstRun.ts'
+import { registerTenant } from './signUp.ts'
 import type { BooksChoice } from './types.ts'
 
 const { home } = appPaths()
@@ -28,13 +29,14 @@ const companyEmail = 'info@ofoq.example'
 const ADMIN = { username: 'mona', password: 'Ofoq-2026' }
 const HASH = hashPassword(ADMIN.password)
 
+const caller = { ipAddress: '10.0.0.7', userAgent: 'test' }
 const { id: companyId } = completeFirstRun(
   {
     storage: { dataPath: books },
     company: { nameAr: 'شركة الأفق', email: companyEmail },
     admin: { fullName: 'منى فهمي', ...ADMIN },
   },
-  { ipAddress: '10.0.0.7', userAgent: 'test' },
+  caller,
 ).company
 
 const signIn = (user = ADMIN) =>
@@ -101,6 +103,24 @@ describe('an old copy of the books', () => {
     assert.ok(signIn(heir))
     work()
     assert.ok(signIn())
+  })
+
+  it('is left to the owner of the server if customers share it, and takes no new customers', async () => {
+    const signUp = (name: string) => {
+      const user = { email: `${name}@example.com`, password: ADMIN.password }
+      registerTenant({ ...user, fullName: name, companyName: name }, caller)
+      return { companyEmail: user.email, username: name, password: user.password }
+    }
+    const guest = signUp('guest')
+    copyTo(books, copy)
+    work()
+    db.switchPath(fileIn(copy))
+    assert.throws(() => signIn(guest), { code: 'OLD_BOOKS_OPEN', message: /المالكة لهذا الخادم/ })
+    await assert.rejects(choose('open', guest), { status: 403 })
+    assert.throws(() => signUp('late'), /غير مفتوحة/)
+    await choose('latest')
+    assert.ok(signIn(guest))
+    signUp('late')
   })
 
   it('is the program file itself if the configuration is lost, and then has no books to go on with', async () => {

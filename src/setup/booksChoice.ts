@@ -6,6 +6,7 @@ import { existsSync } from 'node:fs'
 import type { Account } from '../access/accounts.ts'
 import { addFromPlatformFile, companiesWithBooks } from '../access/companyCopies.ts'
 import { mayChooseBooks, type PasswordHolder, verifiedUser, withKeysOf } from '../access/desktopSignIn.ts'
+import { isCustomer } from '../access/installation.ts'
 import { acceptOpenBooks, newerBooks, workedUntil } from '../access/latestBooks.ts'
 import { preserveUsers } from '../access/restored.ts'
 import { db } from '../db/connections.ts'
@@ -29,7 +30,7 @@ export function chooseBooks({ body, ipAddress }: Ctx): Promise<BooksChoice | nul
     const state = stateOf(latest.path)
     const choice: BooksChoice = {
       latest: { folder: folderOf(latest.path), workedUntil: latest.worked_at, state },
-      open: companiesWithBooks().includes(company.id)
+      open: mayKeepOpenBooks(company.id, state)
         ? { folder: folderOf(db.getActivePath()), workedUntil: workedUntil(db) }
         : null,
     }
@@ -37,6 +38,13 @@ export function chooseBooks({ body, ipAddress }: Ctx): Promise<BooksChoice | nul
     if (body.choice === 'open' && choice.open) goOnWithOpenBooks(account, { state, path: latest.path })
     return choice
   })
+}
+
+/** One of several customers may open the latest books of all, but not go on with older ones while those are at hand. */
+function mayKeepOpenBooks(companyId: string, latest: BooksChoice['latest']['state']): boolean {
+  const inFile = companiesWithBooks()
+  const isForOthers = inFile.length > 1 && isCustomer(companyId)
+  return inFile.includes(companyId) && !(isForOthers && latest === 'READY')
 }
 
 function stateOf(latestPath: string): BooksChoice['latest']['state'] {

@@ -4,6 +4,7 @@ import { mapToIanaTimezone } from '../../core/timezones.ts'
 import { assertCompanyNameFree, companyAwaitingOwner } from '../access/companies.ts'
 import { copySession, healTenantToCentral } from '../access/companyCopies.ts'
 import { isDeletedFromPlatform } from '../access/deletedCompanies.ts'
+import { areLatestBooksClosed } from '../access/latestBooks.ts'
 import { generateId, withNewHash } from '../access/passwords.ts'
 import { openSession } from '../access/sessions.ts'
 import { recordSignIn } from '../access/signIn.ts'
@@ -97,6 +98,10 @@ function readSignUp(sent: RequestData): Pick<NewCompany, 'company' | 'admin'> & 
   const email = normalizeLogin(sent.email)
   const password = typeof sent.password === 'string' ? sent.password : ''
   const name = textOf(sent.companyName)
+  if (areLatestBooksClosed())
+    throw new Refusal(
+      'لا يمكن تسجيل منشأة جديدة الآن، لأن أحدث بيانات هذا الخادم غير مفتوحة. يرجى إبلاغ مدير الخادم، ثم إعادة المحاولة بعد فتحها.',
+    )
   releaseAddress(email)
   if (!fullName) throw new Refusal('الاسم الكامل مطلوب.')
   if (!email) throw new Refusal('البريد الإلكتروني مطلوب.')
