@@ -1,7 +1,9 @@
 import { nowUtc } from '../../core/dates.ts'
+import { deleteObsoleteCopies } from '../company/grants.ts'
 import { freeSlug } from '../company/slugs.ts'
 import { deleteCompanies } from '../db/companyDeletion.ts'
 import { centralDb, type Db, db, hasOwnPlatformFile } from '../db/connections.ts'
+import { updateRow } from '../db/rows.ts'
 import { insertIfMissing } from '../db/schema.ts'
 import { inList, insertion, type Row } from '../db/sql.ts'
 import { inPlatformFile } from './accounts.ts'
@@ -81,18 +83,25 @@ export function healTenantToCentral(companyId: string): void {
  * they could sign in, but the company could not see or block them.
  */
 export function addUsersCreatedBySupport(companyId: string): void {
-  const companyUsersSql = 'SELECT id FROM users WHERE company_id = ? AND COALESCE(is_super_admin, 0) = 0'
-  const people = inPlatformFile((file) => file.all<{ id: string }>(companyUsersSql, companyId)) ?? []
-  for (const { id } of people) addFromPlatformFile(id)
+  for (const user of usersInPlatformFile(companyId))
+    if (insertIfMissing(db, 'users', user)) copyRoles(centralDb, db, user.id)
 }
 
-/** Adds a user whom the company file lacks. */
-export function addFromPlatformFile(userId: string): void {
-  const user = centralDb.get<Row>('SELECT * FROM users WHERE id = ?', userId)
-  if (!user || !insertIfMissing(db, 'users', user)) return
-  const link = centralDb.get<Row & { role_id: string }>('SELECT * FROM user_roles WHERE user_id = ?', userId)
-  if (link && db.get('SELECT 1 FROM roles WHERE id = ?', link.role_id))
-    insertIfMissing(db, 'user_roles', link)
+/** Gives an old copy of the books the present users, with their names, passwords and roles. */
+export function updateUsersOfOldBooks(companyId: string): void {
+  addUsersCreatedBySupport(companyId)
+  for (const { id, username, email, password_hash, status } of usersInPlatformFile(companyId)) {
+    updateRow('users', id, { username, email, password_hash: password_hash ?? undefined, status })
+    copyRoles(centralDb, db, id)
+  }
+  deleteObsoleteCopies({ sql: 'SELECT id FROM users WHERE company_id = ?', params: [companyId] })
+}
+
+/** The platform file has no passwords of users whom their company has blocked. */
+function usersInPlatformFile(companyId: string): (Row & { id: string })[] {
+  const sql = 'SELECT * FROM users WHERE company_id = ? AND COALESCE(is_super_admin, 0) = 0'
+  const users = inPlatformFile((file) => file.all<Row & { id: string }>(sql, companyId)) ?? []
+  return users.map((user) => (user.password_hash ? user : { ...user, status: 'DISABLED' }))
 }
 
 /**
@@ -106,29 +115,40 @@ export function copySession(token: string): void {
   inPlatformFile((file) => session && insertIfMissing(file, 'sessions', session))
 }
 
-/** Platform administrators are left out, because the platform file itself is authoritative for them. */
+/**
+ * Platform administrators are left out, because the platform file itself is authoritative for them. Users whom the
+ * company has blocked get no password there. Otherwise they could choose an old copy of the books, which does not know
+ * that they are blocked.
+ */
 function copyUsers(file: Db, companyId: string): void {
   const users = db.all<Row & { id: string }>(
-    `SELECT id, company_id, name, email, username, password_hash, phone, 'ACTIVE' AS status, created_at, updated_at
+    `SELECT id, company_id, name, email, username, CASE status WHEN 'ACTIVE' THEN password_hash END AS password_hash,
+       phone, 'ACTIVE' AS status, created_at, updated_at
      FROM users WHERE company_id = ? AND COALESCE(is_super_admin, 0) = 0`,
     companyId,
   )
   const changing = ['company_id', 'name', 'email', 'username', 'password_hash', 'updated_at']
+  // Without platform administrators, the company itself has blocked these users, when this file contained its books.
+  if (!file.get('SELECT 1 FROM users WHERE is_super_admin = 1')) changing.push('status')
   for (const user of users) {
     if (file.get('SELECT 1 FROM users WHERE id = ? AND is_super_admin = 1', user.id)) continue
     upsert(file, 'users', user, changing)
-    if (!file.get('SELECT 1 FROM user_roles WHERE user_id = ?', user.id)) copyRole(file, user.id)
+    copyRoles(db, file, user.id)
   }
 }
 
-/** Roles that a company has created itself do not exist in the platform file, so they are not copied. */
-function copyRole(file: Db, userId: string): void {
-  const links = db.all<Row & { role_id: string }>(
+/** Replaces a user's system roles. Those that a company has created itself do not exist in the platform file. */
+function copyRoles(from: Db, to: Db, userId: string): void {
+  to.run(
+    'DELETE FROM user_roles WHERE user_id = ? AND role_id IN (SELECT id FROM roles WHERE company_id IS NULL)',
+    userId,
+  )
+  const links = from.all<Row & { role_id: string }>(
     'SELECT id, user_id, role_id, assigned_at FROM user_roles WHERE user_id = ?',
     userId,
   )
-  const knownLink = links.find(({ role_id }) => file.get('SELECT 1 FROM roles WHERE id = ?', role_id))
-  if (knownLink) insertIfMissing(file, 'user_roles', knownLink)
+  for (const link of links)
+    if (to.get('SELECT 1 FROM roles WHERE id = ?', link.role_id)) insertIfMissing(to, 'user_roles', link)
 }
 
 function copyOf(company: StoredCompany): Row {

@@ -115,7 +115,8 @@ function requireSignInUser(request: DesktopSignIn): CompanyUser {
   assertNotGuessing(request.clientIp)
   const company = openCompanyNamed(companyName)
   const account = userNamed(company.id, userName)
-  ensureInBothFiles(company, account.row.id)
+  // An old copy of the books would replace newer passwords in the platform file.
+  if (!newerBooks(company.id)) ensureInBothFiles(company, account.row.id)
   assertNotDisabled(account.row)
   assertNotLocked(account.row)
   return { company, account }
@@ -188,8 +189,8 @@ function assertLatestBooks(companyId: string, account: Account<UserRow>): void {
     : refusal('OLD_BOOKS_OPEN', `${notLatest} ليسجّل ${chooser} الدخول أولاً، فيختار بأيها يتابع الجميع العمل.`)
 }
 
-export const mayChooseBooks = ({ row }: Account<UserRow>): boolean =>
-  !isGuest(row.company_id) && [db, centralDb].some((file) => isCompanyAdmin({}, rolesOf(file, row.id)))
+export const mayChooseBooks = ({ file, row }: Account<UserRow>): boolean =>
+  !isGuest(row.company_id) && isCompanyAdmin({}, rolesOf(file, row.id))
 
 /** A status in the platform file takes precedence over that in the company file. */
 function assertNotDisabled({ id, status }: UserRow): void {

@@ -12,7 +12,7 @@ import { nowUtc } from '../../core/dates.ts'
 import type { Connection } from '../db/connection.ts'
 import { centralDb, type Db, db, hasOwnPlatformFile } from '../db/connections.ts'
 import { hasTable } from '../db/schema.ts'
-import { companiesWithBooks } from './companyCopies.ts'
+import { companiesWithBooks, healTenantToCentral } from './companyCopies.ts'
 
 /** How far the work has come. All are null if nobody has worked since the program keeps these records. */
 interface Work {
@@ -53,11 +53,13 @@ export function recordLatestBooks(): void {
 }
 
 function addStep({ actionId, periodId = randomUUID() }: Noticed): void {
-  db.run(
-    `INSERT INTO work_periods (id, steps, worked_at) VALUES (?, 1, ?)
-     ON CONFLICT (id) DO UPDATE SET steps = steps + 1, worked_at = excluded.worked_at`,
-    periodId,
-    nowUtc(),
+  ignoreDamage(() =>
+    db.run(
+      `INSERT INTO work_periods (id, steps, worked_at) VALUES (?, 1, ?)
+       ON CONFLICT (id) DO UPDATE SET steps = steps + 1, worked_at = excluded.worked_at`,
+      periodId,
+      nowUtc(),
+    ),
   )
   noticed.set(db.getDatabase(), { actionId, periodId })
 }
@@ -73,13 +75,16 @@ type Reader = Pick<Db, 'get'>
 /** Files of earlier versions do not have the table yet. */
 function latestWork(file: Reader): Work {
   const latest = 'SELECT id AS work_period_id, steps, worked_at FROM work_periods ORDER BY rowid DESC LIMIT 1'
-  return (hasTable(file, 'work_periods') && file.get<Work>(latest)) || NO_WORK
+  return ignoreDamage(() => hasTable(file, 'work_periods') && file.get<Work>(latest)) || NO_WORK
 }
 
-/** The latest row of the audit log that a user's work has written. Signing in is no work. */
+/** The latest row of the audit log that a user's work has written. Signing in and automatic backups are no work. */
 const latestAction = (file: Reader) =>
-  file.get<{ id: string; created_at: string }>(
-    "SELECT id, created_at FROM audit_logs WHERE module <> 'AUTH' ORDER BY rowid DESC LIMIT 1",
+  ignoreDamage(() =>
+    file.get<{ id: string; created_at: string }>(
+      `SELECT id, created_at FROM audit_logs WHERE company_id IS NOT NULL AND module NOT IN ('AUTH', 'SECURITY')
+       ORDER BY rowid DESC LIMIT 1`,
+    ),
   )
 
 /** When the books in a file were last worked in. Earlier versions have only left this in the audit log. */
@@ -89,8 +94,10 @@ export const workedUntil = (file: Reader): string | null =>
 function record(companyId: string, { path, work_period_id, steps, worked_at }: LatestBooks): void {
   const known = latestBooksOf(companyId)
   if (known?.path === path && known.work_period_id === work_period_id && known.steps === steps) return
-  inOwnFile((file) =>
-    file.run(
+  // An old copy of the books may not know who has left the company since.
+  if (known?.work_period_id !== work_period_id) ignoreDamage(() => healTenantToCentral(companyId))
+  ignoreDamage(() =>
+    centralDb.run(
       `INSERT INTO latest_books (company_id, path, work_period_id, steps, worked_at)
        SELECT id, ?, ?, ?, ? FROM companies WHERE id = ?
        ON CONFLICT (company_id) DO UPDATE SET path = excluded.path, work_period_id = excluded.work_period_id,
@@ -105,14 +112,18 @@ function record(companyId: string, { path, work_period_id, steps, worked_at }: L
 }
 
 const latestBooksOf = (companyId: string): LatestBooks | undefined =>
-  inOwnFile((file) => file.get<LatestBooks>('SELECT * FROM latest_books WHERE company_id = ?', companyId))
+  ignoreDamage(() => centralDb.get<LatestBooks>('SELECT * FROM latest_books WHERE company_id = ?', companyId))
 
-/** If the program's own file is damaged, nothing is recorded or compared, because users must be able to go on working. */
-function inOwnFile<T>(work: (file: Db) => T): T | undefined {
+const logged = new Set<string>()
+
+/** If a file is damaged or full, nothing is recorded or compared, because users must be able to go on working. */
+function ignoreDamage<T>(work: () => T): T | undefined {
   try {
-    return work(centralDb)
+    return work()
   } catch (error) {
-    console.warn('[Database] Latest books not compared:', (error as Error).message)
+    const { message } = error as Error
+    if (!logged.has(message)) console.warn('[Database] Latest books not compared:', message)
+    logged.add(message)
     return undefined
   }
 }
@@ -137,16 +148,15 @@ export function newerBooks(companyId: string): LatestBooks | undefined {
   return results.get(companyId)
 }
 
-const lacksWork = (file: Reader, { work_period_id, steps }: LatestBooks): boolean =>
-  work_period_id !== null &&
-  !(
-    hasTable(file, 'work_periods') &&
-    file.get('SELECT 1 FROM work_periods WHERE id = ? AND steps >= ?', work_period_id, steps)
-  )
+function lacksWork(file: Reader, { work_period_id, steps }: LatestBooks): boolean {
+  const sql = 'SELECT 1 FROM work_periods WHERE id = ? AND steps >= ?'
+  const hasWork = () => hasTable(file, 'work_periods') && file.get(sql, work_period_id, steps) !== undefined
+  return work_period_id !== null && ignoreDamage(hasWork) === false
+}
 
 /** The database files in which the program has worked. */
 export const knownFiles = (): string[] =>
-  (inOwnFile((file) => file.all<{ path: string }>('SELECT path FROM latest_books')) ?? []).map(
+  (ignoreDamage(() => centralDb.all<{ path: string }>('SELECT path FROM latest_books')) ?? []).map(
     ({ path }) => path,
   )
 
@@ -163,19 +173,20 @@ export function newerBooksThan(file: Reader, companyId: string): LatestBooks | u
 export const areLatestBooksClosed = (): boolean =>
   (companiesWithBooks().length === 0 &&
     hasOwnPlatformFile() &&
-    inOwnFile((file) => file.get('SELECT 1 FROM branches')) !== undefined) ||
+    ignoreDamage(() => centralDb.get('SELECT 1 FROM branches')) !== undefined) ||
   db.all<{ id: string }>('SELECT id FROM companies').some(({ id }) => existsSync(newerBooks(id)?.path ?? ''))
 
 export const areOpenBooksOld = (): boolean => companiesWithBooks().some((id) => newerBooks(id) !== undefined)
 
 /**
- * Goes on with the open books, because an administrator has chosen them. With a new period, all others are old copies
- * from now on, even those that contain more.
+ * Goes on with the open books, because an administrator has chosen them. After the next work in them, all others are old
+ * copies, even those that contain more.
  */
 export function acceptOpenBooks(): void {
   const path = db.getActivePath()
-  if (hasOwnPlatformFile())
-    for (const companyId of companiesWithBooks()) record(companyId, { path, ...NO_WORK })
-  compared.delete(db.getDatabase())
-  addStep({ actionId: latestAction(db)?.id })
+  const companyIds = companiesWithBooks()
+  for (const companyId of companyIds) record(companyId, { path, ...NO_WORK })
+  // Also valid if the program's own file cannot be written. Otherwise the administrator would be asked again and again.
+  compared.set(db.getDatabase(), new Map(companyIds.map((id) => [id, undefined])))
+  noticed.set(db.getDatabase(), { actionId: latestAction(db)?.id })
 }

@@ -119,7 +119,7 @@ function copyNewerPasswords(): void {
   if (!hasOwnPlatformFile()) return
   const accounts = centralDb.all<Row>(
     `SELECT id, password_hash AS hash, password_changed_at AS time, must_change_password AS isTemporary FROM users
-     WHERE password_changed_at > '' AND is_super_admin IS NOT 1`,
+     WHERE password_changed_at > '' AND password_hash > '' AND is_super_admin IS NOT 1`,
   )
   for (const { id, hash, time, isTemporary } of accounts)
     db.run(

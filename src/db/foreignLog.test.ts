@@ -38,10 +38,10 @@ const countIn = (path: string) => {
   return rows?.count
 }
 
-it('after a power cut, the log completes its own database and leaves an older copy alone', async () => {
+it('after a power cut, the log completes its own database and leaves other copies alone', async () => {
   const warn = mock.method(console, 'warn', () => {})
   const yesterday = join(home, 'yesterday.db')
-  const { left } = await cutPower('books', async (file, merge) => {
+  const { path, left } = await cutPower('books', async (file, merge) => {
     write(file, 10)
     await merge()
     copyFileSync(file.path, yesterday)
@@ -52,12 +52,23 @@ it('after a power cut, the log completes its own database and leaves an older co
     // Only changes an existing row, so that nothing but the number makes SQLite write the first page.
     file.run("UPDATE entries SET text = 'late' WHERE id = 1")
   })
-  const replaced = join(home, 'replaced.db')
-  copyFileSync(yesterday, replaced)
-  copyFileSync(`${left}-wal`, `${replaced}-wal`)
+  const logOfLeft = join(home, 'left.wal')
+  copyFileSync(`${left}-wal`, logOfLeft)
+  const newer = new Connection(path, ['journal_mode = WAL'])
+  write(newer, 5)
+  newer.close()
   assert.equal(countIn(left), 70)
   assert.equal(warn.mock.callCount(), 0)
-  assert.equal(countIn(replaced), 10)
-  assert.ok(!existsSync(`${replaced}-wal`))
-  assert.ok(readdirSync(backupsOf(replaced)).some((name) => name.startsWith('qorvelium_foreign_log_')))
+  for (const [copy, count] of [
+    [yesterday, 10],
+    [path, 75],
+  ] as const) {
+    const replaced = `${copy}-replaced.db`
+    copyFileSync(copy, replaced)
+    copyFileSync(logOfLeft, `${replaced}-wal`)
+    assert.equal(countIn(replaced), count)
+    assert.ok(!existsSync(`${replaced}-wal`))
+  }
+  const kept = readdirSync(backupsOf(path)).filter((name) => name.startsWith('qorvelium_foreign_log_'))
+  assert.equal(kept.length, 2)
 })

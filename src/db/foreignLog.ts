@@ -1,8 +1,8 @@
 /**
- * After a power cut, SQLite applies the log that lies beside a database. If a user has put yesterday's file in its place,
- * the log belongs to another one and would damage it. So the first write after each checkpoint increases a number in the
- * first page, `user_version`. The log then contains this page, and the database that it continues has the same number or
- * the one before.
+ * After a power cut, SQLite applies the log that lies beside a database. If a user has put another copy in its place, such
+ * as yesterday's or a newer one from another computer, the log would damage it. So the first write after each checkpoint
+ * increases a number in the first page, `user_version`. The log then contains this page. The database that it continues has
+ * one of the numbers in the log, or the one before them.
  */
 import { closeSync, existsSync, mkdirSync, openSync, readSync, renameSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
@@ -20,15 +20,19 @@ const FRAME_HEADER_BYTES = 24
  */
 const opened = new Set<string>()
 
-/** Moves the log to the backups if it belongs to a later state of the database than the one that lies beside it. */
+/** Moves the log to the backups if it belongs to another state of the database than the one that lies beside it. */
 export function setAsideForeignLog(file: string): void {
   const log = `${file}-wal`
   if (!isMainThread || !existsSync(file) || opened.has(nativePathOf(file))) return
   opened.add(nativePathOf(file))
   if (!existsSync(log)) return
-  const logNumber = read(log, numberInLog)
-  const number = read(file, (bytes) => bytes(USER_VERSION_OFFSET, 4)?.readInt32BE())
-  if (logNumber === undefined || number === undefined || number >= logNumber - 1) return
+  // Another program may be writing meanwhile, and numbers only grow. So the database is read before and after the log.
+  const before = read(file, numberInDatabase)
+  const numbers = read(log, numbersInLog)
+  const after = read(file, numberInDatabase)
+  const isOlder = after < (numbers[0] ?? Number.NaN) - 1
+  const isNewer = before > (numbers.at(-1) ?? Number.NaN)
+  if (!isOlder && !isNewer) return
   const kept = join(backupsOf(file), `qorvelium_foreign_log_${Date.now()}.wal`)
   console.warn(`[Database] The log of another file lies beside "${file}". It is now "${kept}".`)
   mkdirSync(backupsOf(file), { recursive: true })
@@ -51,16 +55,20 @@ function read<T>(file: string, find: (bytes: Reader) => T): T {
   }
 }
 
-/** The number in the first copy of the first page. Undefined if the log is empty or lacks that page. */
-function numberInLog(bytes: Reader): number | undefined {
+const numberInDatabase = (bytes: Reader): number => bytes(USER_VERSION_OFFSET, 4)?.readInt32BE() ?? Number.NaN
+
+/** The numbers in all copies of the first page. Empty if there are none, or if SQLite begins the log anew meanwhile. */
+function numbersInLog(bytes: Reader): number[] {
+  const numbers: number[] = []
   const header = bytes(0, LOG_HEADER_BYTES)
   const pageBytes = header?.readUInt32BE(8) ?? 0
   for (let offset = LOG_HEADER_BYTES; header; offset += FRAME_HEADER_BYTES + pageBytes) {
     const frame = bytes(offset, FRAME_HEADER_BYTES)
     // Frames with other random numbers are left from before SQLite began the log anew.
-    if (!frame?.subarray(8, 16).equals(header.subarray(16, 24))) return undefined
+    if (!frame?.subarray(8, 16).equals(header.subarray(16, 24))) break
     const isFirstPage = frame.readUInt32BE() === 1
-    if (isFirstPage) return bytes(offset + FRAME_HEADER_BYTES + USER_VERSION_OFFSET, 4)?.readInt32BE()
+    const number = isFirstPage && bytes(offset + FRAME_HEADER_BYTES + USER_VERSION_OFFSET, 4)?.readInt32BE()
+    if (typeof number === 'number') numbers.push(number)
   }
-  return undefined
+  return header && bytes(0, LOG_HEADER_BYTES)?.equals(header) ? numbers : []
 }

@@ -12,6 +12,7 @@ import { logAudit } from '../audit/recorder.ts'
 import { createBackup } from '../backup/create.ts'
 import { resetBusinessData } from '../backup/reset.ts'
 import { restoreBackup } from '../backup/restore.ts'
+import { updateCompanyUser } from '../company/userMaintenance.ts'
 import { closeDatabase, DEFAULT_DB_PATH, db } from '../db/connections.ts'
 import { dataConfigService } from '../db/dataLocation.ts'
 import { appPaths } from '../db/paths.ts'
@@ -27,6 +28,7 @@ const [books, copy] = [join(home, 'books'), join(home, 'copy')]
 const fileIn = (folder: string) => join(folder, 'database', 'qorvelium.db')
 const companyEmail = 'info@ofoq.example'
 const ADMIN = { username: 'mona', password: 'Ofoq-2026' }
+const ADMIN_ROLE = 'role_company_admin'
 const HASH = hashPassword(ADMIN.password)
 
 const caller = { ipAddress: '10.0.0.7', userAgent: 'test' }
@@ -94,15 +96,26 @@ describe('an old copy of the books', () => {
     assert.equal(await choose(), null)
   })
 
-  it('can be chosen, also by an administrator whom it does not know yet', async () => {
-    const heir = hire('heir', 'role_company_admin')
+  it('can be chosen only by the present administrators, and its users keep their present rights', async () => {
+    const [former, demoted] = [hire('former', ADMIN_ROLE), hire('demoted', ADMIN_ROLE)]
+    const promoted = hire('promoted', 'role_sales')
+    copyTo(books, copy)
+    const heir = hire('heir', ADMIN_ROLE)
+    const ctx = ctxOf(heir.username)
+    updateCompanyUser(ctx, former.username, { status: 'DISABLED' })
+    updateCompanyUser(ctx, demoted.username, { roleId: 'role_sales' })
+    updateCompanyUser(ctx, promoted.username, { roleId: ADMIN_ROLE })
+    work()
     copyTo(copy, books)
     db.switchPath(fileIn(books))
-    assert.throws(() => signIn(heir), { code: 'OLD_BOOKS' })
-    assert.equal((await choose('open', heir))?.latest.state, 'REPLACED')
-    assert.ok(signIn(heir))
-    work()
-    assert.ok(signIn())
+
+    await assert.rejects(choose('open', former), { code: 'INVALID_PASSWORD' })
+    await assert.rejects(choose('open', demoted), { status: 403 })
+    assert.equal((await choose('open', promoted))?.latest.state, 'REPLACED')
+    const roleOf = (user: typeof ADMIN) =>
+      authenticateDesktopUser({ companyEmail, ...user, clientIp: '' }).user.role
+    assert.deepEqual([heir, promoted, demoted].map(roleOf), [ADMIN_ROLE, ADMIN_ROLE, 'role_sales'])
+    assert.throws(() => signIn(former), { name: 'Refusal' })
   })
 
   it('is left to the owner of the server if customers share it, and takes no new customers', async () => {
@@ -131,6 +144,20 @@ describe('an old copy of the books', () => {
     await choose('latest')
     assert.ok(signIn())
   })
+
+  it('can be chosen for good if it is the program file, and the drive with the latest books is lost', async () => {
+    copyTo(fileIn(copy), DEFAULT_DB_PATH)
+    db.switchPath(fileIn(books))
+    acceptOpenBooks()
+    work()
+    closeDatabase()
+    rmSync(books, { recursive: true })
+    db.switchPath(DEFAULT_DB_PATH)
+    assert.equal((await choose('open'))?.latest.state, 'MISSING')
+    closeDatabase()
+    assert.ok(signIn())
+    copyTo(copy, books)
+  })
 })
 
 it('takes no restored, emptied or shortened books for an old copy', () => {
@@ -145,4 +172,27 @@ it('takes no restored, emptied or shortened books for an old copy', () => {
   recordLastWork()
   closeDatabase()
   assert.ok(signIn())
+})
+
+it('takes no books for old only because a copy of them was opened and backed up automatically', () => {
+  copyTo(books, copy)
+  db.switchPath(fileIn(copy))
+  recordLastWork()
+  logAudit({
+    userId: 'system',
+    action: 'AUTOMATED_DAILY_BACKUP_CREATED',
+    module: 'SYSTEM',
+    entityType: 'Backup',
+  })
+  recordLastWork()
+  db.switchPath(fileIn(books))
+  assert.ok(signIn())
+})
+
+it('lets users work if their actions cannot be read, as in a damaged database', () => {
+  const token = signIn()
+  db.exec('ALTER TABLE audit_logs RENAME TO damaged')
+  recordLastWork()
+  closeDatabase()
+  assert.ok(getSession(token))
 })

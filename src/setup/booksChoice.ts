@@ -3,15 +3,13 @@
  * who signs in first.
  */
 import { existsSync } from 'node:fs'
-import type { Account } from '../access/accounts.ts'
-import { addFromPlatformFile, companiesWithBooks } from '../access/companyCopies.ts'
-import { mayChooseBooks, type PasswordHolder, verifiedUser, withKeysOf } from '../access/desktopSignIn.ts'
+import { companiesWithBooks, updateUsersOfOldBooks } from '../access/companyCopies.ts'
+import { mayChooseBooks, verifiedUser, withKeysOf } from '../access/desktopSignIn.ts'
 import { isCustomer } from '../access/installation.ts'
 import { acceptOpenBooks, newerBooks, workedUntil } from '../access/latestBooks.ts'
 import { preserveUsers } from '../access/restored.ts'
 import { db } from '../db/connections.ts'
 import { folderOf } from '../db/dataLocation.ts'
-import { updateRow } from '../db/rows.ts'
 import type { Ctx } from '../http/context.ts'
 import { Refusal } from '../http/refusal.ts'
 import { openLatestBooks } from './reopen.ts'
@@ -35,7 +33,7 @@ export function chooseBooks({ body, ipAddress }: Ctx): Promise<BooksChoice | nul
         : null,
     }
     if (body.choice === 'latest') openLatestBooks(choice.latest.folder, company.id)
-    if (body.choice === 'open' && choice.open) goOnWithOpenBooks(account, { state, path: latest.path })
+    if (body.choice === 'open' && choice.open) goOnWithOpenBooks(company.id, { state, path: latest.path })
     return choice
   })
 }
@@ -52,15 +50,9 @@ function stateOf(latestPath: string): BooksChoice['latest']['state'] {
   return existsSync(latestPath) ? 'READY' : 'MISSING'
 }
 
-/** As after a restore, users keep their present passwords and rights. Without the latest books, only the administrator can. */
-function goOnWithOpenBooks(
-  { file, row }: Account<PasswordHolder>,
-  { state, path }: { state: string; path: string },
-): void {
+/** As after a restore, users keep their present passwords and rights. Without the latest books, they keep only system roles. */
+function goOnWithOpenBooks(companyId: string, { state, path }: { state: string; path: string }): void {
   if (state === 'READY') preserveUsers(db.getActivePath(), path)
-  else {
-    if (file !== db) addFromPlatformFile(row.id)
-    updateRow('users', row.id, { password_hash: row.password_hash, status: 'ACTIVE' })
-  }
+  else updateUsersOfOldBooks(companyId)
   acceptOpenBooks()
 }
