@@ -45,7 +45,7 @@ const STOPPED_BY_USER = [130, 143, 0xc000013a]
  */
 export async function preparePackages(task, run) {
   // An update can have been ended between its last two steps.
-  if (!existsSync(installed) && existsSync(replaced)) await rename(replaced, installed)
+  if (!existsSync(installed) && existsSync(replaced)) await move(replaced, installed)
   const ready = findMissing(installed, task).length === 0 && findNode(installed)
   if (ready) {
     await removeStaging()

@@ -101,6 +101,7 @@ it('an update on Windows waits until the program has been closed', notOnWindows,
 })
 
 it('keeps the previous packages if an update fails, and starts unless they are too old', async () => {
+  write('node_modules/a/package.json', { version: '1.1.0' })
   for (const [needed, npm, code, version, reported] of [
     ['1.2.0', npmWith.bind(null, '1.2.0', 1), 5, '1.1.0', /The program uses the previous ones/],
     // npm reports success without an optional package that it cannot download.

@@ -15,7 +15,7 @@ import {
   dataDirFromEnvironment,
   findMoveFrom,
 } from './dataLocation.ts'
-import { nativePathOf, retryWhileLocked } from './files.ts'
+import { createFolder, nativePathOf, retryWhileLocked } from './files.ts'
 import { appPaths } from './paths.ts'
 
 /** The platform database. It also holds the company's data until a folder for that is chosen. */
@@ -163,7 +163,7 @@ function checkpoint(connection: Connection | undefined, name: string): boolean {
 }
 
 function open(path: string, pragmas: readonly string[]): Connection {
-  mkdirSync(dirname(path), { recursive: true, mode: 0o700 })
+  createFolder(dirname(path), 0o700)
   const connection = openToWrite(path, pragmas)
   for (const part of ['', '-wal', '-shm']) restrictToOwner(path + part, 0o600)
   for (const folder of ownFolders(dirname(path))) restrictToOwner(folder, 0o700)

@@ -103,6 +103,8 @@ describe('for the Windows users of a computer', () => {
   it('stays the one that a user has chosen himself, until another user moves the data away', () => {
     startAs('ahmed', { chooses: 'second' })
     assert.equal(startAs('mona'), 'first')
+    writeFileSync(join(folderOf('first'), MOVED_NOTICE), '')
+    assert.equal(startAs('mona'), 'second')
     rmSync(folderOf('first'), { recursive: true })
     assert.equal(startAs('mona'), 'second')
   })
@@ -153,6 +155,15 @@ describe('a chosen folder', () => {
     const folder = join(home, 'بيانات', 'الشركة')
     assert.deepEqual(validateTargetDirectory(`${folder}/.`), { valid: true, normalizedPath: folder })
     assert.equal(existsSync(folder), true)
+  })
+
+  it('can be the root of a drive, which Windows refuses to create', (test) => {
+    replaceFs(test, {
+      mkdirSync() {
+        throw Object.assign(new Error('EPERM: operation not permitted'), { code: 'EPERM' })
+      },
+    })
+    assert.deepEqual(validateTargetDirectory(home), { valid: true, normalizedPath: home })
   })
 
   it('is refused with the reason if the disk is full', (test) => {

@@ -106,7 +106,9 @@ function loadConfig(): DataConfig {
   )
 }
 
-const hasData = ({ dataPath }: DataConfig): boolean => Boolean(dataPath && companyDbFile(dataPath))
+/** A folder from which the data was moved keeps an old copy. */
+const hasData = ({ dataPath }: DataConfig): boolean =>
+  Boolean(dataPath && companyDbFile(dataPath) && !existsSync(join(dataPath, MOVED_NOTICE)))
 
 const isNewer = (one: DataConfig | undefined, other: DataConfig): boolean =>
   (one?.updatedAt ?? '') > (other.updatedAt ?? '')

@@ -64,10 +64,15 @@ export function writeFileAtomic(file: string, text: string, mode = 0o666): void 
   }
 }
 
+/** Creates a missing folder. Windows would refuse to create the root of a drive, although it exists. */
+export function createFolder(folder: string, mode?: number): void {
+  if (!existsSync(folder)) mkdirSync(folder, { recursive: true, mode })
+}
+
 /** Throws if a folder cannot be created or written. The test file is removed again. */
 export function assertWritable(folder: string, probe: string, content: string): void {
   const file = join(folder, probe + Date.now())
-  mkdirSync(folder, { recursive: true })
+  createFolder(folder)
   try {
     writeFileSync(file, content)
   } finally {
@@ -235,7 +240,7 @@ const SQLITE_SIDE_FILE = /-(wal|shm)$/
  */
 export function copyDirectorySync(source: string, destination: string): void {
   if (!existsSync(source)) return
-  mkdirSync(destination, { recursive: true })
+  createFolder(destination)
   for (const name of readdirSync(source)) {
     const from = join(source, name)
     const to = join(destination, name)

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
-import { copyFileSync, existsSync, readdirSync } from 'node:fs'
-import { join } from 'node:path'
+import { copyFileSync, existsSync, mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
 import { it, mock } from 'node:test'
 import { waitUntil } from '../../tests/waiting.ts'
 import { checkpointCount, startCheckpoint } from './backgroundCheckpoints.ts'
@@ -71,4 +71,14 @@ it('after a power cut, the log completes its own database and leaves other copie
   }
   const kept = readdirSync(backupsOf(path)).filter((name) => name.startsWith('qorvelium_foreign_log_'))
   assert.equal(kept.length, 2)
+
+  const locked = join(home, 'locked', 'yesterday.db')
+  mkdirSync(dirname(locked))
+  copyFileSync(yesterday, locked)
+  copyFileSync(logOfLeft, `${locked}-wal`)
+  // The log cannot be moved at the first attempt, as if another program had locked it.
+  writeFileSync(backupsOf(locked), '')
+  assert.throws(() => countIn(locked), { code: 'EEXIST' })
+  rmSync(backupsOf(locked))
+  assert.equal(countIn(locked), 10)
 })

@@ -22,10 +22,14 @@ const opened = new Set<string>()
 
 /** Moves the log to the backups if it belongs to another state of the database than the one that lies beside it. */
 export function setAsideForeignLog(file: string): void {
-  const log = `${file}-wal`
   if (!isMainThread || !existsSync(file) || opened.has(nativePathOf(file))) return
+  const log = `${file}-wal`
+  if (existsSync(log)) moveIfForeign(log, file)
+  // Not earlier: if another program has locked the log for a moment, the next attempt has to move it.
   opened.add(nativePathOf(file))
-  if (!existsSync(log)) return
+}
+
+function moveIfForeign(log: string, file: string): void {
   // Another program may be writing meanwhile, and numbers only grow. So the database is read before and after the log.
   const before = read(file, numberInDatabase)
   const numbers = read(log, numbersInLog)

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { cpSync, rmSync } from 'node:fs'
+import { rmSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeEach, describe, it } from 'node:test'
 import { ctxOf } from '../../tests/harness.ts'
@@ -15,6 +15,7 @@ import { restoreBackup } from '../backup/restore.ts'
 import { updateCompanyUser } from '../company/userMaintenance.ts'
 import { closeDatabase, DEFAULT_DB_PATH, db } from '../db/connections.ts'
 import { dataConfigService } from '../db/dataLocation.ts'
+import { copyDirectorySync } from '../db/files.ts'
 import { appPaths } from '../db/paths.ts'
 import { insertRow } from '../db/rows.ts'
 import type { Ctx } from '../http/context.ts'
@@ -54,7 +55,7 @@ const work = () => {
 const copyTo = (from: string, to: string) => {
   closeDatabase()
   rmSync(to, { recursive: true, force: true })
-  cpSync(from, to, { recursive: true })
+  copyDirectorySync(from, to)
 }
 
 /** Adds a user after the copy was made. */
@@ -134,6 +135,14 @@ describe('an old copy of the books', () => {
     await choose('latest')
     assert.ok(signIn(guest))
     signUp('late')
+  })
+
+  it('is known to lie in the place of the latest books, also if its path is spelled differently', async () => {
+    copyTo(copy, books)
+    const linked = join(home, 'linked')
+    symlinkSync(books, linked, 'junction')
+    db.switchPath(fileIn(linked))
+    assert.equal((await choose())?.latest.state, 'REPLACED')
   })
 
   it('is the program file itself if the configuration is lost, and then has no books to go on with', async () => {

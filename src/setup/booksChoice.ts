@@ -10,6 +10,7 @@ import { acceptOpenBooks, newerBooks, workedUntil } from '../access/latestBooks.
 import { preserveUsers } from '../access/restored.ts'
 import { db } from '../db/connections.ts'
 import { folderOf } from '../db/dataLocation.ts'
+import { isSameFile } from '../db/files.ts'
 import type { Ctx } from '../http/context.ts'
 import { Refusal } from '../http/refusal.ts'
 import { openLatestBooks } from './reopen.ts'
@@ -46,7 +47,7 @@ function mayKeepOpenBooks(companyId: string, latest: BooksChoice['latest']['stat
 }
 
 function stateOf(latestPath: string): BooksChoice['latest']['state'] {
-  if (latestPath === db.getActivePath()) return 'REPLACED'
+  if (isSameFile(latestPath, db.getActivePath())) return 'REPLACED'
   return existsSync(latestPath) ? 'READY' : 'MISSING'
 }
 
