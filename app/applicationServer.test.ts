@@ -8,12 +8,12 @@ import { it } from 'node:test'
 import { SERVICE } from '../src/http/otherServers.ts'
 import { ApplicationServer } from './applicationServer.ts'
 import { fakeShell, OWN_PORT } from './shell/fakeShell.ts'
-import type { Program } from './shell/shell.ts'
+import type { ChildProgram } from './shell/shell.ts'
 
 it('waits for its own server as long as that process runs, and no longer', async () => {
   const ownServer = createServer((_, res) => res.end(JSON.stringify({ data: { service: SERVICE } })))
   const serverUrl = `http://127.0.0.1:${OWN_PORT}`
-  const { promise: hasBegun, resolve: begin } = Promise.withResolvers<Program>()
+  const { promise: hasBegun, resolve: begin } = Promise.withResolvers<ChildProgram>()
   const { shell } = fakeShell({
     startProgram(program) {
       begin(program)
@@ -60,7 +60,7 @@ it('reports the port as taken while another program holds it without answering',
   assert.deepEqual([server.isPortTaken, client.isPortTaken], [true, false])
   assert.equal(await server.ensureServerRunning(serverUrl), false)
   assert.ok(server.isPortTaken)
-  assert.deepEqual(made.asked, [], 'Must not start a server whose port is taken.')
+  assert.deepEqual(made.calls, [], 'Must not start a server whose port is taken.')
 
   await new Promise((closed) => silentProgram.close(closed))
   await server.waitForServerReady(serverUrl, 0)

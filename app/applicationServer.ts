@@ -4,7 +4,7 @@ import { createServer } from 'node:net'
 import { join } from 'node:path'
 import { firstListeningAddress } from '../src/http/lan.ts'
 import { identifyServer } from '../src/http/otherServers.ts'
-import { hostFetch } from './services/hostFetch.ts'
+import { requestServer } from './services/serverRequests.ts'
 import type { DesktopShell, RunningProgram } from './shell/shell.ts'
 
 interface ServerOptions {
@@ -84,7 +84,7 @@ export class ApplicationServer {
   /** Logs whether the installation is set up, because that decides what the sign-in page shows. */
   async logSetupStatus(serverUrl: string): Promise<void> {
     try {
-      const response = await hostFetch(`${serverUrl}/api/setup/status`, { timeoutMs: STATUS_TIMEOUT_MS })
+      const response = await requestServer(`${serverUrl}/api/setup/status`, { timeoutMs: STATUS_TIMEOUT_MS })
       const { data } = (await response.json()) as { data?: { isConfigured?: boolean } }
       console.log(
         data?.isConfigured === true

@@ -8,8 +8,8 @@ import { getCommandStatus, queuePasswordResetCommand } from '../src/platform/com
 import { findChromium } from '../tests/chromium.ts'
 import { CLERK, COMPANY, ctxOf, PASSWORD, PLATFORM_ADMIN, startServer } from '../tests/harness.ts'
 import { waitForValue, waitUntil } from '../tests/waiting.ts'
-import { DesktopHost } from './host.ts'
-import { isAnswering } from './services/hostFetch.ts'
+import { DesktopApp } from './desktopApp.ts'
+import { isAnswering } from './services/serverRequests.ts'
 import { chromiumShell } from './shell/chromiumShell.ts'
 import type { DesktopShell, MenuItem, TrayOptions } from './shell/shell.ts'
 
@@ -35,12 +35,12 @@ async function openDesktop(serverUrl: string) {
       tray = options
     },
   }
-  const host = new DesktopHost(shell)
-  after(() => host.quit())
-  await host.start()
+  const app = new DesktopApp(shell)
+  after(() => app.quit())
+  await app.start()
   const choose = (label: string) =>
     tray?.items.find((item): item is MenuItem => item !== 'separator' && item.label.includes(label))?.run?.()
-  return { host, opened, choose, hasEnded: () => hasEnded }
+  return { app, opened, choose, hasEnded: () => hasEnded }
 }
 
 async function freeAddress(): Promise<string> {
@@ -54,8 +54,8 @@ async function freeAddress(): Promise<string> {
 describe('the desktop program', () => {
   it('starts its server, signs in, prints, executes remote commands from the tray, and stops its server on quitting', async () => {
     const serverUrl = await freeAddress()
-    const { host, opened, choose, hasEnded } = await openDesktop(serverUrl)
-    const window = host.mainWindow
+    const { app, opened, choose, hasEnded } = await openDesktop(serverUrl)
+    const window = app.mainWindow
     assert.ok(window?.isVisible)
     await waitForValue(() => window.address, `${serverUrl}/desktop-login`)
 
@@ -105,9 +105,9 @@ describe('the desktop program', () => {
 
   it('does not stop a server that was already running', async () => {
     const { url } = await startServer()
-    const { host, hasEnded } = await openDesktop(url)
-    await waitForValue(() => host.mainWindow?.address, `${url}/desktop-login`)
-    await host.quit()
+    const { app, hasEnded } = await openDesktop(url)
+    await waitForValue(() => app.mainWindow?.address, `${url}/desktop-login`)
+    await app.quit()
     assert.ok(hasEnded())
     assert.ok(await isAnswering(url))
   })

@@ -4,7 +4,7 @@ enableCompileCache()
 // Files of this program contain company data, so other users of this machine must not read them.
 process.umask(0o077)
 const { resolveHostTimezone } = await import('../src/platform/hostTimezone.ts')
-const { DesktopHost } = await import('./host.ts')
+const { DesktopApp } = await import('./desktopApp.ts')
 const { chromiumShell } = await import('./shell/chromiumShell.ts')
 const { installedBrowser } = await import('./shell/installedBrowser.ts')
 
@@ -14,10 +14,10 @@ if (!executablePath) {
   process.exit(1)
 }
 resolveHostTimezone()
-const host = new DesktopHost(chromiumShell({ executablePath }))
-for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => void host.quit())
+const app = new DesktopApp(chromiumShell({ executablePath }))
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => void app.quit())
 // An error in one page must end neither the program nor its server, which other workstations use.
 process.on('uncaughtException', (error) => console.error('[QORVELIUM Desktop] Unexpected error:', error))
 // The process that reads the log may end first. Writing to it must not raise an error then.
 for (const stream of [process.stdout, process.stderr]) stream.on('error', () => {})
-await host.start({ isHidden: process.argv.includes('--hidden') })
+await app.start({ isHidden: process.argv.includes('--hidden') })

@@ -74,7 +74,7 @@ function addRole(id: string, fits: (permission: Permission) => boolean): string 
 /** The kind of record that a permission is for, such as `sales.collection.`. */
 const kindOf = (permission: string): string => permission.slice(0, permission.lastIndexOf('.') + 1)
 const KINDS = new Set(PERMISSIONS.map(({ id }) => kindOf(id)))
-const OPENING_KEYS = SCREENS.flatMap(({ keys = [] }) => keys)
+const OPENING_KEYS = SCREENS.flatMap(({ rights = [] }) => rights)
 const opensScreen = (kind: string): boolean => OPENING_KEYS.some((key) => key.startsWith(kind))
 
 /**

@@ -1,4 +1,7 @@
-/** The functions that buttons and other screens call by name: the `members` of all these files. */
+/**
+ * The names and arguments of all functions that buttons and other screens call by name, for the compiler. They are
+ * the `members` that these files export; `web/kit/act.ts` explains them.
+ */
 export interface Members
   extends Of<typeof import('./backoffice/audit/index.ts')>,
     Of<typeof import('./backoffice/companies/index.ts')>,
@@ -18,7 +21,7 @@ export interface Members
     Of<typeof import('./screens/accounting/reports/generalLedger.ts')>,
     Of<typeof import('./screens/accounting/reports/returnToReport.ts')>,
     Of<typeof import('./screens/accounting/reports/trialBalance.ts')>,
-    Of<typeof import('./screens/accounting/state.ts')>,
+    Of<typeof import('./screens/accounting/changes.ts')>,
     Of<typeof import('./screens/accounting/workspace.ts')>,
     Of<typeof import('./screens/apps/directory.ts')>,
     Of<typeof import('./screens/dashboard/analytics.ts')>,

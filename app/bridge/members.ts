@@ -3,7 +3,7 @@ import { getSystemTimezone, nowUnix, nowUtc } from '../../core/dates.ts'
 import { textOf } from '../../core/text.ts'
 import { statOf } from '../../src/db/files.ts'
 import { hardwareFingerprintService } from '../../src/setup/fingerprint.ts'
-import type { DesktopHost } from '../host.ts'
+import type { DesktopApp } from '../desktopApp.ts'
 import {
   type DocumentOptions,
   exportPdf,
@@ -11,10 +11,10 @@ import {
   printHtml,
   saveFileDialog,
 } from '../services/documents.ts'
-import { hostFetch } from '../services/hostFetch.ts'
 import { VERSION } from '../services/installation.ts'
 import { checkLocalDbQuery, localDbQuery } from '../services/localCache/query.ts'
 import type { NetworkChoice } from '../services/networkConfig.ts'
+import { requestServer } from '../services/serverRequests.ts'
 import { checkClockSync, desktopLogin } from '../services/signIn.ts'
 import type { PageMember } from './page.ts'
 
@@ -52,9 +52,9 @@ const notSignedIn = ({ message, code }: Error & { code?: string }): object => ({
 
 const NO_UPDATES = { disabled: true, message: 'Online updates are permanently disabled.' }
 
-export function bridgeMembers(host: DesktopHost): Member[] {
-  const { shell, network, identity, backupService, localDatabase, desktopCentralClient } = host
-  const open = (path: string) => () => host.openPage(path)
+export function bridgeMembers(app: DesktopApp): Member[] {
+  const { shell, network, identity, backupService, localDatabase, desktopCentralClient } = app
+  const open = (path: string) => () => app.openPage(path)
 
   return [
     constant('isDesktop', true),
@@ -63,17 +63,17 @@ export function bridgeMembers(host: DesktopHost): Member[] {
     constant('version', VERSION),
     constant('appTitle', 'VUVIDAZUR AZE — Windows Desktop Edition'),
 
-    send('minimize', () => host.mainWindow?.minimize()),
-    send('maximize', () => host.mainWindow?.toggleMaximized()),
-    send('close', () => host.mainWindow?.hide()),
+    send('minimize', () => app.mainWindow?.minimize()),
+    send('maximize', () => app.mainWindow?.toggleMaximized()),
+    send('close', () => app.mainWindow?.hide()),
 
     call('getDeviceFingerprint', () => hardwareFingerprintService.getDeviceFingerprint()),
     call(
       'desktopLogin',
       async (credentials: unknown) => {
-        const { serverUrl } = host
+        const { serverUrl } = app
         const result = await desktopLogin(serverUrl, credentials)
-        if (result.success) host.signedIn(result.data, serverUrl)
+        if (result.success) app.rememberCompany(result.data, serverUrl)
         return result
       },
       notSignedIn,
@@ -117,7 +117,7 @@ export function bridgeMembers(host: DesktopHost): Member[] {
     ),
 
     call('printDocument', async ({ silent = false, deviceName = '' }: DocumentOptions = {}) => {
-      await host.mainWindow?.print({ silent, deviceName })
+      await app.mainWindow?.print({ silent, deviceName })
       return { success: true }
     }),
     call('printHtml', (html: string, options?: DocumentOptions) => printHtml(shell, html, options)),
@@ -126,17 +126,17 @@ export function bridgeMembers(host: DesktopHost): Member[] {
 
     call('getSystemTimezone', getSystemTimezone),
     call('getDeviceTime', () => ({ iso: nowUtc(), unix: nowUnix(), timezone: getSystemTimezone() })),
-    call('checkClockSync', () => checkClockSync(host.serverUrl)),
+    call('checkClockSync', () => checkClockSync(app.serverUrl)),
 
-    send('openExternal', (address: unknown) => host.openExternal(address)),
+    send('openExternal', (address: unknown) => app.openExternal(address)),
     { name: 'checkNetworkStatus', kind: 'local' },
     send('openSetupWizard', open('/first-run')),
     send('openDesktopLogin', open('/desktop-login')),
     send('openDashboard', open('/app/dashboard')),
-    send('loadUrl', (target: unknown) => host.loadUrl(textOf(target))),
+    send('loadUrl', (target: unknown) => app.loadUrl(textOf(target))),
 
     call('selectDataDirectory', async (currentPath?: string) => {
-      if (host.isClient)
+      if (app.isClient)
         throw new Error('بيانات الشركة محفوظة على الجهاز الرئيسي. يرجى اختيار مجلدها من ذلك الجهاز.')
       const selectedPath = await shell.choosePath('folder', {
         title: 'اختر مجلد تخزين بيانات الأعمال (QORVELIUM Data)',
@@ -147,7 +147,7 @@ export function bridgeMembers(host: DesktopHost): Member[] {
     call(
       'getDataConfig',
       async () => {
-        const response = await hostFetch(`${host.serverUrl}/api/setup/status`)
+        const response = await requestServer(`${app.serverUrl}/api/setup/status`)
         return ((await response.json()) as { data?: object }).data
       },
       notRead,
@@ -158,13 +158,13 @@ export function bridgeMembers(host: DesktopHost): Member[] {
       await shell.open(path)
       return { success: true }
     }),
-    call('restartApp', () => host.relaunch()),
+    call('restartApp', () => app.relaunch()),
 
     call('getNetworkConfig', () => ({
       config: network.load(),
       localIps: network.getLocalNetworkInterfaces(),
     })),
-    call('saveNetworkConfig', (choice: NetworkChoice) => host.saveNetworkConfig(choice)),
+    call('saveNetworkConfig', (choice: NetworkChoice) => app.saveNetworkConfig(choice)),
     call('testServerConnection', (target: unknown) => network.testConnection(target)),
     call('getLocalIps', () => network.getLocalNetworkInterfaces()),
 
@@ -182,7 +182,7 @@ export function bridgeMembers(host: DesktopHost): Member[] {
       appName: 'VUVIDAZUR AZE',
       version: VERSION,
       platform: process.platform,
-      serverUrl: host.serverUrl,
+      serverUrl: app.serverUrl,
       deviceFingerprint: hardwareFingerprintService.getDeviceFingerprint().fingerprint,
       dbPath: localDatabase.dbPath,
       backupDir: backupService.backupDir,

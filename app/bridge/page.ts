@@ -1,4 +1,4 @@
-import type { HostCall } from '../shell/shell.ts'
+import type { ProgramCall } from '../shell/shell.ts'
 
 /** What a page needs to know about a member of the bridge. */
 export interface PageMember {
@@ -14,7 +14,7 @@ export interface PageMember {
  * Gives a page the object through which it calls the desktop program. The function is copied into the page
  * and runs before the page's own scripts, so it can use nothing but its arguments.
  */
-export function installBridge(call: HostCall, members: unknown): void {
+export function installBridge(call: ProgramCall, members: unknown): void {
   const session = () =>
     localStorage.getItem('reduveroz_oveva') || localStorage.getItem('ziredarar_uziraze_duvor')
   const local: Record<string, unknown> = { checkNetworkStatus: () => navigator.onLine }

@@ -1,8 +1,8 @@
 import { generateSuggestedFilename, getDefaultBackupDir } from '../../src/backup/places.ts'
 import { locateCompanyFile } from '../../src/db/connections.ts'
 import type { DesktopShell } from '../shell/shell.ts'
-import { bearer, hostFetch } from './hostFetch.ts'
 import { ANY_FILE, type PickedPath, pickPath } from './pickPath.ts'
+import { bearer, requestServer } from './serverRequests.ts'
 
 /** The server that this workstation uses. `isRemote` means that another workstation runs it. */
 export interface Server {
@@ -95,7 +95,7 @@ export class BackupService {
   }
 
   async #ask(operation: string, token: unknown, body: object): Promise<Answer> {
-    const response = await hostFetch(`${this.#server().url}/api/storage/backup/${operation}`, {
+    const response = await requestServer(`${this.#server().url}/api/storage/backup/${operation}`, {
       method: 'POST',
       headers: bearer(token),
       body,

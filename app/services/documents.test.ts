@@ -16,7 +16,7 @@ it('opens a document in the PDF viewer, or prints it on the named printer', asyn
   assert.match((await printHtml(shell, '<p>')).filePath ?? '', /document_\d+\.pdf$/)
 
   await printHtml(shell, '<p>', { silent: true, deviceName: 'HP', landscape: 1 })
-  assert.deepEqual(made.asked.at(-1), ['printPdf', '%PDF true <p>', 'HP'])
+  assert.deepEqual(made.calls.at(-1), ['printPdf', '%PDF true <p>', 'HP'])
 })
 
 it('offers to save a document if there is no PDF viewer', async () => {
@@ -33,7 +33,7 @@ it("writes a page's file to the path that the user chooses", async () => {
   const file = { defaultFileName: 'قائمة.xlsx', bufferBase64: Buffer.from('PK').toString('base64') }
   assert.deepEqual(await exportPdf(shell, '<p>'), { canceled: true })
   assert.deepEqual(await saveFileDialog(shell, file), { canceled: true })
-  assert.equal(made.asked.at(-1)?.[2], join('/downloads', 'قائمة.xlsx'))
+  assert.equal(made.calls.at(-1)?.[2], join('/downloads', 'قائمة.xlsx'))
   made.choice = target
   assert.deepEqual(await saveFileDialog(shell, file), {
     canceled: false,

@@ -95,7 +95,7 @@ it("refuses the workstation's own address as that of another server, on any port
   }
 })
 
-it('tests a host by its address or its pairing code', async () => {
+it('tests a server by its address or its pairing code', async () => {
   let status: object | undefined = {
     data: { company: { name: 'النيل', currency: 'EGP' }, isConfigured: true },
   }

@@ -4,8 +4,8 @@ import { nowUtc } from '../../core/dates.ts'
 import { readPairingCode } from '../../core/pairing.ts'
 import { lanAddresses, MAX_STATUS_BYTES, plainAddress } from '../../src/http/lan.ts'
 import { sharedFolder, userDataFolder } from '../userFolder.ts'
-import { hostFetch } from './hostFetch.ts'
 import { JsonFile } from './jsonFile.ts'
+import { requestServer } from './serverRequests.ts'
 
 /**
  * The server that this workstation uses, as stored in its settings file. Files of earlier versions may lack
@@ -154,7 +154,7 @@ export class DesktopNetworkConfig {
     }
   }
 
-  /** Checks that a host answers, before the workstation is set to use it. */
+  /** Checks that another server answers, before the workstation is set to use it. */
   async testConnection(target?: unknown): Promise<ConnectionTest> {
     const text = typeof target === 'string' ? target.trim() : ''
     if (!text) return { success: false, message: 'يرجى إدخال عنوان خادم الشبكة المحلية أو رمز الاقتران.' }
@@ -209,10 +209,10 @@ function addressOf(text: string): string {
   return withScheme(host && port ? `${host}:${port}` : text).replace(/\/+$/, '')
 }
 
-/** Undefined if the host does not answer. Hosts of earlier versions do not have this route. */
+/** Undefined if the server does not answer. Servers of earlier versions do not have this route. */
 async function askStatus(url: string): Promise<ConnectionTest | undefined> {
   try {
-    const response = await hostFetch(`${url}/api/lan/status`, {
+    const response = await requestServer(`${url}/api/lan/status`, {
       timeoutMs: STATUS_TIMEOUT_MS,
       maxBytes: MAX_STATUS_BYTES,
     })
@@ -230,7 +230,7 @@ async function askStatus(url: string): Promise<ConnectionTest | undefined> {
 
 async function askHealth(url: string): Promise<ConnectionTest> {
   try {
-    const { ok, status } = await hostFetch(`${url}/api/health`, { timeoutMs: HEALTH_TIMEOUT_MS })
+    const { ok, status } = await requestServer(`${url}/api/health`, { timeoutMs: HEALTH_TIMEOUT_MS })
     if (ok) return { success: true, url, message: CONNECTED }
     return {
       success: false,

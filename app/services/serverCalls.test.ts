@@ -53,7 +53,7 @@ it("backups are made by the server with the user's token, and refused for anothe
   const backups = new BackupService(shell, () => ({ url, isRemote: false }))
   assert.deepEqual(await backups.createBackup('t'), { canceled: true, success: false })
   assert.match(
-    String(made.asked[0]?.[2]),
+    String(made.calls[0]?.[2]),
     /^.documents.QORVELIUM_Backup_\d{4}(-\d\d){2}_\d\d(-\d\d){2}\.qvlt$/,
   )
   assert.equal(requests.length, 0)
@@ -81,7 +81,7 @@ it("backups are made by the server with the user's token, and refused for anothe
 
   const remote = new BackupService(shell, () => ({ url: 'http://pc-1:3000', isRemote: true }))
   await assert.rejects(remote.createBackup('t', '/a'), /\(pc-1:3000\)/)
-  // Refused before a dialog opens, because the host has other disks.
+  // Refused before a dialog opens, because the server's computer has other disks.
   for (const choose of [() => remote.chooseSavePath(), () => remote.chooseOpenPath()])
     await assert.rejects(choose, /\(pc-1:3000\)/)
   assert.equal(requests.length, 3)

@@ -1,6 +1,6 @@
 import type { DesktopSession } from '../../src/access/desktopSignIn.ts'
 import { hardwareFingerprintService } from '../../src/setup/fingerprint.ts'
-import { clockHeaders, hostFetch } from './hostFetch.ts'
+import { clockHeaders, requestServer } from './serverRequests.ts'
 
 export type SignInResult =
   { success: true; data: DesktopSession } | { success: false; message: string; code: string }
@@ -26,7 +26,7 @@ export async function desktopLogin(serverUrl: string, credentials: unknown): Pro
   const deviceInfo = { fingerprint, deviceName: hostname, osInfo, appVersion }
   let response: Response
   try {
-    response = await hostFetch(`${serverUrl}/api/license/desktop-login`, {
+    response = await requestServer(`${serverUrl}/api/license/desktop-login`, {
       method: 'POST',
       headers: clockHeaders(),
       body: { ...(credentials as object), deviceInfo },
@@ -64,7 +64,7 @@ async function readReply(response: Response): Promise<Reply | undefined> {
 export async function checkClockSync(serverUrl: string): Promise<object> {
   const unknown = { valid: true, isDriftExceeded: false }
   try {
-    const response = await hostFetch(`${serverUrl}/api/public/time`, { headers: clockHeaders() })
+    const response = await requestServer(`${serverUrl}/api/public/time`, { headers: clockHeaders() })
     if (!response.ok) return unknown
     const { data } = (await response.json()) as { data?: { drift?: object } }
     return data?.drift ?? unknown

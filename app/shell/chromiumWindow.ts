@@ -175,25 +175,25 @@ export class ChromiumWindow implements DesktopWindow {
     const handlers: Record<string, (...args: never[]) => unknown> = {
       called: (member: string, args: unknown[]) => events.called(member, args),
       pressed: (index: number) => this.#keys[index]?.run?.(),
-      wanted: (address: string) => events.newWindow(address),
-      edited: (command: string) =>
+      windowRequested: (address: string) => events.newWindow(address),
+      editCommand: (command: string) =>
         session.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: [command] }),
     }
-    await context.exposeBinding(BINDING_NAME, ({ frame }, way: string, ...args: unknown[]) => {
+    await context.exposeBinding(BINDING_NAME, ({ frame }, message: string, ...args: unknown[]) => {
       if (frame !== page.mainFrame()) throw new Error('Only the page itself can reach the program.')
-      return handlers[way]?.(...(args as never[]))
+      return handlers[message]?.(...(args as never[]))
     })
     const keys = this.#keys.map((key, index) => readKeys(key.keys, index))
     await context.addInitScript(`{
-  const enter = globalThis.${BINDING_NAME}
+  const callProgram = globalThis.${BINDING_NAME}
   delete globalThis.${BINDING_NAME}
-  const way = (name) => (...args) => enter(name, ...args)
+  const sender = (message) => (...args) => callProgram(message, ...args)
   if (top === self) {
     (${hideOwnBar})();
-    (${catchKeys})(way('pressed'), ${JSON.stringify(keys)});
-    (${catchWindows})(way('wanted'));
-    (${pageScript.run})(way('called'), ${JSON.stringify(pageScript.members)});
-    ${hasDeveloperTools ? '' : `(${catchMenu})(way('edited'))`}
+    (${catchKeys})(sender('pressed'), ${JSON.stringify(keys)});
+    (${catchWindows})(sender('windowRequested'));
+    (${pageScript.run})(sender('called'), ${JSON.stringify(pageScript.members)});
+    ${hasDeveloperTools ? '' : `(${catchMenu})(sender('editCommand'))`}
   } else if (${!hasDeveloperTools}) addEventListener('contextmenu', (event) => event.preventDefault())
 }`)
   }

@@ -12,13 +12,13 @@ export const OWN_PORT = 20_000 + (process.pid % 10_000)
 /** A desktop for tests. It records all calls, and answers file dialogs with `choice`. */
 export function fakeShell(changes: Partial<DesktopShell> = {}) {
   const folder = mkdtempSync(join(appPaths().home, 'desktop-'))
-  const asked: unknown[][] = []
+  const calls: unknown[][] = []
   const recordCall =
     (name: string) =>
     async (...args: unknown[]) =>
-      void asked.push([name, ...args])
+      void calls.push([name, ...args])
   const made = {
-    asked,
+    calls,
     /** The user's answer to the next file dialog. */
     choice: undefined as string | undefined,
     window: undefined as WindowOptions | undefined,
@@ -42,14 +42,14 @@ export function fakeShell(changes: Partial<DesktopShell> = {}) {
       made.tray = options
     },
     async choosePath(kind, { title, proposal }) {
-      asked.push([kind, title, proposal])
+      calls.push([kind, title, proposal])
       return made.choice
     },
     renderPdf: async (html, { landscape }) => Buffer.from(`%PDF ${landscape} ${html}`),
-    printPdf: async (pdf, deviceName) => void asked.push(['printPdf', String(pdf), deviceName]),
+    printPdf: async (pdf, deviceName) => void calls.push(['printPdf', String(pdf), deviceName]),
     open: recordCall('open'),
     startProgram({ file, env }) {
-      asked.push(['startProgram', file, env.PORT])
+      calls.push(['startProgram', file, env.PORT])
       return { stop: recordCall('stop') }
     },
     close: recordCall('close'),

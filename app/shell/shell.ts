@@ -23,7 +23,7 @@ export interface DesktopShell {
    */
   open(target: string): Promise<void>
   /** Runs a program of this project in a process of its own. */
-  startProgram(program: Program): RunningProgram
+  startProgram(program: ChildProgram): RunningProgram
   readonly loginItem: LoginItem
   /** Missing if the system offers none. */
   readonly protection?: TextProtection
@@ -71,12 +71,12 @@ export interface WindowOptions {
 }
 
 export interface PageScript {
-  run(call: HostCall, members: unknown): void
+  run(call: ProgramCall, members: unknown): void
   /** The second argument of the script, passed as JSON. */
   members: unknown
 }
 
-export type HostCall = (member: string, args: readonly unknown[]) => Promise<unknown>
+export type ProgramCall = (member: string, args: readonly unknown[]) => Promise<unknown>
 
 export interface KeyBinding {
   /** For example `Ctrl+Shift+K`. */
@@ -161,7 +161,7 @@ export interface PageLayout {
   landscape: boolean
 }
 
-export interface Program {
+export interface ChildProgram {
   file: string
   folder: string
   env: NodeJS.ProcessEnv

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { rmSync, symlinkSync } from 'node:fs'
+import { copyFileSync, rmSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeEach, describe, it } from 'node:test'
 import { ctxOf } from '../../tests/harness.ts'
@@ -155,7 +155,8 @@ describe('an old copy of the books', () => {
   })
 
   it('can be chosen for good if it is the program file, and the drive with the latest books is lost', async () => {
-    copyTo(fileIn(copy), DEFAULT_DB_PATH)
+    closeDatabase()
+    copyFileSync(fileIn(copy), DEFAULT_DB_PATH)
     db.switchPath(fileIn(books))
     acceptOpenBooks()
     work()

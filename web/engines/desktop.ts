@@ -1,9 +1,9 @@
-import type { SavedFile } from '../kit/bridge.ts'
+import type { FileResult } from '../kit/bridge.ts'
 import { showToast } from '../kit/toast.ts'
 
 interface Wording {
   /** The success message for an answer, or nothing if it was no success. */
-  done(answer: SavedFile): string | false | undefined
+  done(answer: FileResult): string | false | undefined
   /** Prefixes of the error message: if the desktop program refused, and if the call itself failed. */
   refused?: string
   failed: string
@@ -11,9 +11,9 @@ interface Wording {
 
 /** Calls a file function of the desktop program and shows its result. A cancelled dialog shows nothing. */
 export async function callDesktop(
-  ask: () => Promise<SavedFile>,
+  ask: () => Promise<FileResult>,
   { done, refused = '', failed }: Wording,
-): Promise<SavedFile> {
+): Promise<FileResult> {
   try {
     const answer = await ask()
     const success = done(answer)

@@ -1,5 +1,5 @@
 import { safeFileName } from '../../core/text.ts'
-import { bridge, type SavedFile } from '../kit/bridge.ts'
+import { bridge, type FileResult } from '../kit/bridge.ts'
 import { showToast } from '../kit/toast.ts'
 import { callDesktop } from './desktop.ts'
 import type { ExportedTable } from './tableWorkbook.ts'
@@ -18,7 +18,7 @@ export function preloadWorkbookWriter(): void {
  */
 export async function exportTable<Row extends object>(
   table: ExportedTable<Row>,
-): Promise<SavedFile | undefined> {
+): Promise<FileResult | undefined> {
   const writer = await import('./tableWorkbook.ts').catch((error) => console.error(error))
   if (!writer) {
     showToast('لم يتم تحميل مكتبة جداول البيانات. يرجى تحديث الصفحة ثم إعادة المحاولة.', 'error')
@@ -36,7 +36,7 @@ export async function exportTable<Row extends object>(
 async function saveWorkbook(
   workbook: Blob,
   { filename = 'export', title }: { filename?: string; title: string },
-): Promise<SavedFile | undefined> {
+): Promise<FileResult | undefined> {
   const fileName = `${safeFileName(filename)}.xlsx`
   const save = bridge()?.saveFileDialog
   if (!save) {

@@ -1,6 +1,6 @@
 /** Prints documents and saves them as PDF files, with the means of the desktop program or the browser. */
 import { safeFileName } from '../../core/text.ts'
-import { bridge, type SavedFile } from '../kit/bridge.ts'
+import { bridge, type FileResult } from '../kit/bridge.ts'
 import { raw } from '../kit/html.ts'
 import { a4Document, withBase } from '../kit/print.ts'
 import { showToast } from '../kit/toast.ts'
@@ -34,7 +34,7 @@ export function openReportPreview(
   defaultFileName = 'report.pdf',
   title = 'تقرير',
   landscape = false,
-): Promise<SavedFile> {
+): Promise<FileResult> {
   return printRawHtml(documentText, { defaultFileName, title, landscape })
 }
 
@@ -55,7 +55,7 @@ export function preparePrintableHtml(text: string | null | undefined, options: P
 export async function printRawHtml(
   text: string | null | undefined,
   options: PrintOptions = {},
-): Promise<SavedFile> {
+): Promise<FileResult> {
   const page = preparePrintableHtml(text, options)
   if (!page) return { success: false, error: 'لا يوجد محتوى للطباعة.' }
 
@@ -73,7 +73,7 @@ export async function printRawHtml(
 }
 
 /** Saves a document as a PDF file. In a browser it opens the print dialog, which can do that. */
-export async function exportPdf(text: string, options: PrintOptions = {}): Promise<SavedFile> {
+export async function exportPdf(text: string, options: PrintOptions = {}): Promise<FileResult> {
   const save = bridge()?.exportPdf
   if (!save) {
     showToast('جاري فتح نافذة الطباعة لحفظ الفاتورة بصيغة PDF...', 'info')

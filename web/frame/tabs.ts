@@ -41,7 +41,7 @@ interface TabButton {
   /** The end of the button's id, if it differs from the key. */
   button?: string
   /** Users with any of these rights may see the tab. */
-  keys?: readonly PermissionKey[]
+  rights?: readonly PermissionKey[]
 }
 
 /** A tab with a list defined by `defineList`. */
@@ -62,7 +62,7 @@ interface DrawnTab {
   draw(view: HTMLElement, params?: object): unknown
 }
 
-const mayOpen = ({ keys = [] }: Pick<TabSpec, 'keys'>): boolean => hasPermission(...keys)
+const mayOpen = ({ rights = [] }: Pick<TabSpec, 'rights'>): boolean => hasPermission(...rights)
 
 /** The head of a workspace, with an empty tab bar and area. `openTab` fills both. */
 export const tabArea = ({ area }: Workspace, head?: Html): Html =>

@@ -1,17 +1,27 @@
-/** Connects markup with functions: an attribute names what to call, and one listener for each event calls it. */
+/**
+ * Connects markup with functions: an attribute names what to call, and one listener for each event calls it.
+ *
+ * - `act('click', saveEntry, id)` is for functions of the same file or imported ones.
+ * - `callOnClick('openAddAccountModal', id)` is for functions of other subjects. It names them, because files must
+ *   not import each other in circles. Such a function is a member of `erpModules`. To find it, search for its name:
+ *   the file that defines it passes it to `addMembers`.
+ *
+ * In code, `callMember` calls a member. Descriptions of buttons name it as `call`.
+ */
+// Files imported without a name add listeners that every page needs.
 import './selectOnClick.ts'
 import type { Members } from '../members.ts'
 import { type Html, html } from './html.ts'
 import { missingLists } from './missingLists.ts'
 import './pasted.ts'
 import './repeatedClicks.ts'
-import './searches.ts'
+import './searchKeys.ts'
 import { reportFailure } from './toast.ts'
-import './undone.ts'
+import './undoKey.ts'
 
 /**
- * What screens share with each other. They add functions with `addMembers`, and declare the types of other
- * values by declaration merging.
+ * The global object that holds all members by their names. It also holds values that screens share, with names
+ * such as `_selectedFiscalYear`. Each file declares the types of its values by declaration merging.
  */
 export interface ErpModules {
   [name: string]: unknown
@@ -20,7 +30,7 @@ export interface ErpModules {
 globalThis.erpModules ??= {}
 export const erpModules: ErpModules = globalThis.erpModules
 
-/** If a member needs a right, `isAllowed` tells whether the user has it. */
+/** A function that is called by its name. If it needs a right, `isAllowed` tells whether the user has it. */
 export interface Member {
   (...args: never[]): unknown
   isAllowed?(): boolean

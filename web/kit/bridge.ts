@@ -35,21 +35,21 @@ export interface DesktopBridge {
   ): Promise<{ canceled?: boolean; selectedPath?: string; error?: string }>
   /** Shows a folder in the system's file manager. */
   openDataFolder?(path: string): Promise<{ success: boolean; error?: string }>
-  chooseBackupSavePath?(): Promise<SavedFile>
-  chooseBackupOpenPath?(): Promise<SavedFile>
+  chooseBackupSavePath?(): Promise<FileResult>
+  chooseBackupOpenPath?(): Promise<FileResult>
   /** Asks for a path if none is given. */
   createBackup?(options: { path: string | null }): Promise<BackupCreationResult | Refused>
   validateBackup?(path: string, password?: string): Promise<BackupValidationResult>
   restoreBackup?(path: string, password?: string): Promise<RestoreResult | Refused>
   /** Opens a document for printing. */
-  printHtml?(document: string, options: object): Promise<SavedFile>
-  exportPdf?(document: string, options: object): Promise<SavedFile>
+  printHtml?(document: string, options: object): Promise<FileResult>
+  exportPdf?(document: string, options: object): Promise<FileResult>
   saveFileDialog?(file: {
     defaultFileName: string
     /** The content in Base64. */
     bufferBase64: string
     title: string
-  }): Promise<SavedFile>
+  }): Promise<FileResult>
 }
 
 /** The remembered part of a sign-in. The password is never stored. */
@@ -97,7 +97,7 @@ export interface HostTest {
 }
 
 /** The result of a dialog for opening or saving a file. */
-export interface SavedFile {
+export interface FileResult {
   success?: boolean
   canceled?: boolean
   error?: string

@@ -48,8 +48,8 @@ export function findScreen(route: string): Screen | undefined {
 
 export const currentScreen = (): Screen | undefined => findScreen(currentRoute())
 
-export function mayOpenScreen({ adminOnly, keys = [] }: Screen): boolean {
-  return adminOnly ? isAdmin() : hasPermission(...keys)
+export function mayOpenScreen({ adminOnly, rights = [] }: Screen): boolean {
+  return adminOnly ? isAdmin() : hasPermission(...rights)
 }
 
 /** Whether an address such as "#/sales" leads to an existing screen that the user may open. */

@@ -3,10 +3,10 @@
  */
 import { callMemberWith } from '../kit/index.ts'
 import { isBannerShown, RESTORED } from './banners.ts'
+import { areRightsOutdated, markRightsDrawn } from './changedRights.ts'
 import { clearPreviousYear, hasYearChanged } from './fiscalYear.ts'
 import { erpModules } from './modules.ts'
 import { whenSignedInAgain } from './passwordInPlace.ts'
-import { areRightsOutdated, markRightsDrawn } from './rights.ts'
 import { currentView, handleHashChange, shownTab } from './router.ts'
 import { currentScreen, mayOpenScreen } from './routes.ts'
 import { rendererOf } from './screens.ts'
@@ -35,7 +35,7 @@ let pendingRefresh: ReturnType<typeof setTimeout> | undefined
 let refreshingView: HTMLElement | null = null
 
 /** Refreshes the screen after a delay. A screen opened meanwhile has already loaded the changes. */
-export function scheduleRefresh(mustNotWait = currentScreen()?.quietEvents !== 'all'): void {
+export function scheduleRefresh(mustNotWait = currentScreen()?.refreshWhenQuietFor !== 'all'): void {
   clearTimeout(pendingRefresh)
   const { since, isUrgent } = outdated ?? { since: Date.now(), isUrgent: false }
   outdated = { since, isUrgent: isUrgent || mustNotWait }

@@ -23,7 +23,7 @@ export interface Screen {
    * Any of these rights suffices. They are the rights of its tabs, so that every user who may open the screen
    * finds a tab.
    */
-  keys?: readonly string[]
+  rights?: readonly string[]
   /** Only company administrators may open it. */
   adminOnly?: true
   menu?: MenuEntry
@@ -39,9 +39,9 @@ export interface Screen {
   /** The `erpModules` member that opens a dialog, by the subroute that leads to it. */
   dialogs?: Record<string, MemberFor<[]>>
   /** The audit modules whose changes refresh the screen at once. Defaults to the first part of the route. */
-  events?: readonly string[]
+  refreshNowFor?: readonly string[]
   /** The audit modules whose changes refresh the screen only after a pause in them. */
-  quietEvents?: 'all' | readonly string[]
+  refreshWhenQuietFor?: 'all' | readonly string[]
   /** Whether the renderer can draw over the existing screen. */
   refreshesInPlace?: true
 }
@@ -71,8 +71,8 @@ export const SCREENS: readonly Screen[] = [
     breadcrumb: 'العمليات / لوحة التحكم',
     renderer: 'renderDashboard',
     menu: { section: OPERATIONS, title: 'لوحة التحكم الرئيسية', icon: 'dashboard' },
-    events: [],
-    quietEvents: 'all',
+    refreshNowFor: [],
+    refreshWhenQuietFor: 'all',
     refreshesInPlace: true,
   },
   {
@@ -87,7 +87,7 @@ export const SCREENS: readonly Screen[] = [
     title: 'المالية والمحاسبة العامة',
     breadcrumb: 'المالية / المحاسبة ودفتر الأستاذ',
     renderer: 'renderAccounting',
-    keys: [
+    rights: [
       'accounting.journal.view',
       'accounting.account.view',
       'accounting.report.view',
@@ -116,38 +116,38 @@ export const SCREENS: readonly Screen[] = [
       ledger: ['دفتر الأستاذ العام', 'المالية / دفتر الأستاذ العام'],
       expenses: ['سجل المصروفات', 'المالية / سجل المصروفات'],
     },
-    quietEvents: BOOKS,
+    refreshWhenQuietFor: BOOKS,
   },
   {
     route: 'sales',
     title: 'إدارة المبيعات والعملاء',
     breadcrumb: 'التجارة / فواتير المبيعات',
     renderer: 'renderSales',
-    keys: ['sales.customer.view', 'sales.invoice.view'],
+    rights: ['sales.customer.view', 'sales.invoice.view'],
     menu: { section: ERP, title: 'المبيعات والعملاء', icon: 'sales' },
     hasSubRoutes: true,
     tabs: ['invoices', 'returns', 'customers'],
     switchTab: 'switchSalesTab',
-    quietEvents: BOOKS,
+    refreshWhenQuietFor: BOOKS,
   },
   {
     route: 'purchasing',
     title: 'إدارة المشتريات والموردين',
     breadcrumb: 'سلسلة الإمداد / فواتير الشراء',
     renderer: 'renderPurchasing',
-    keys: ['purchasing.supplier.view', 'purchasing.invoice.view'],
+    rights: ['purchasing.supplier.view', 'purchasing.invoice.view'],
     menu: { section: ERP, title: 'المشتريات والموردين', icon: 'purchasing' },
     hasSubRoutes: true,
     tabs: ['invoices', 'returns', 'suppliers'],
     switchTab: 'switchPurchTab',
-    quietEvents: BOOKS,
+    refreshWhenQuietFor: BOOKS,
   },
   {
     route: 'inventory',
     title: 'المخازن وإدارة المخزون',
     breadcrumb: 'اللوجستيات / أرصدة وحركات المخزون',
     renderer: 'renderInventory',
-    keys: [
+    rights: [
       'inventory.product.view',
       'inventory.warehouse.view',
       'inventory.transfer.view',
@@ -158,26 +158,26 @@ export const SCREENS: readonly Screen[] = [
     tabs: ['products', 'warehouses', 'documents', 'moves', 'warehouse-movement-report'],
     switchTab: 'switchInvTab',
     dialogs: { stock: 'openLowStockReportModal' },
-    quietEvents: BOOKS,
+    refreshWhenQuietFor: BOOKS,
   },
   {
     route: 'manufacturing',
     title: 'التصنيع والإنتاج الصناعي',
     breadcrumb: 'المصنع / أوامر التشغيل والوصفات',
     renderer: 'renderManufacturing',
-    keys: ['manufacturing.bom.view', 'manufacturing.order.view'],
+    rights: ['manufacturing.bom.view', 'manufacturing.order.view'],
     menu: { section: ERP, title: 'التصنيع والإنتاج', icon: 'manufacturing' },
     hasSubRoutes: true,
     tabs: ['orders', 'boms', 'costing', 'reports'],
     switchTab: 'switchMfgTab',
-    quietEvents: BOOKS,
+    refreshWhenQuietFor: BOOKS,
   },
   {
     route: 'hr',
     title: 'الموارد البشرية',
     breadcrumb: 'الموارد البشرية / إدارة شؤون الموظفين',
     renderer: 'renderHr',
-    keys: [
+    rights: [
       'hr.employee.view',
       'hr.department.view',
       'hr.position.view',
@@ -195,7 +195,7 @@ export const SCREENS: readonly Screen[] = [
     title: 'التقارير المالية والتشغيلية',
     breadcrumb: 'الذكاء المالي / القوائم المحاسبية',
     renderer: 'renderReports',
-    keys: [
+    rights: [
       'accounting.report.view',
       'inventory.warehouse.view',
       'sales.customer.view',
@@ -205,16 +205,16 @@ export const SCREENS: readonly Screen[] = [
     hasSubRoutes: true,
     tabs: ['pnl', 'balance-sheet', 'sales', 'mappings', 'warehouse-movement'],
     switchTab: 'switchReportTab',
-    quietEvents: [...BOOKS, 'settings'],
+    refreshWhenQuietFor: [...BOOKS, 'settings'],
   },
   {
     route: 'reports/trial-balance',
     title: 'ميزان المراجعة المالي',
     breadcrumb: 'التقارير / ميزان المراجعة',
     renderer: 'renderTrialBalanceReport',
-    keys: ['accounting.report.view'],
+    rights: ['accounting.report.view'],
     menu: { section: ERP, title: 'ميزان المراجعة', icon: 'balance', fixed: true },
-    quietEvents: [...BOOKS, 'settings'],
+    refreshWhenQuietFor: [...BOOKS, 'settings'],
     refreshesInPlace: true,
   },
   {
@@ -222,8 +222,8 @@ export const SCREENS: readonly Screen[] = [
     title: 'تقارير التصنيع وتكاليف الإنتاج والربحية',
     breadcrumb: 'التقارير / تقارير التصنيع والربحية',
     renderer: 'renderManufacturingReports',
-    keys: ['accounting.report.view', 'manufacturing.bom.view', 'manufacturing.order.view'],
-    quietEvents: BOOKS,
+    rights: ['accounting.report.view', 'manufacturing.bom.view', 'manufacturing.order.view'],
+    refreshWhenQuietFor: BOOKS,
     refreshesInPlace: true,
   },
   {
@@ -236,7 +236,7 @@ export const SCREENS: readonly Screen[] = [
     hasSubRoutes: true,
     tabs: ['profile', 'regional', 'eta'],
     switchTab: 'switchSettingsTab',
-    quietEvents: ['accounting'],
+    refreshWhenQuietFor: ['accounting'],
   },
   {
     route: 'settings/users',
@@ -245,9 +245,9 @@ export const SCREENS: readonly Screen[] = [
     renderer: 'renderUsersManagementView',
     adminOnly: true,
     menu: { section: SETTINGS, title: 'المستخدمون والصلاحيات', icon: 'user' },
-    events: ['users', 'roles'],
+    refreshNowFor: ['users', 'roles'],
     // The list shows each user's last sign-in.
-    quietEvents: ['auth'],
+    refreshWhenQuietFor: ['auth'],
     refreshesInPlace: true,
   },
   {
@@ -262,7 +262,7 @@ export const SCREENS: readonly Screen[] = [
       icon: 'shield',
       translation: 'nav.rolesAndGroups',
     },
-    events: ['roles'],
+    refreshNowFor: ['roles'],
     refreshesInPlace: true,
   },
   {
@@ -277,8 +277,8 @@ export const SCREENS: readonly Screen[] = [
       icon: 'branches',
       translation: 'nav.branchesAndWarehouses',
     },
-    events: ['settings', 'inventory'],
-    quietEvents: BOOKS,
+    refreshNowFor: ['settings', 'inventory'],
+    refreshWhenQuietFor: BOOKS,
     refreshesInPlace: true,
   },
   {
@@ -300,7 +300,7 @@ export const SCREENS: readonly Screen[] = [
     renderer: 'renderAuditLogsView',
     adminOnly: true,
     menu: { section: SETTINGS, title: 'سجل التدقيق والعمليات', icon: 'history' },
-    quietEvents: 'all',
+    refreshWhenQuietFor: 'all',
     refreshesInPlace: true,
   },
   {
@@ -310,7 +310,7 @@ export const SCREENS: readonly Screen[] = [
     renderer: 'renderTransactionSecurity',
     adminOnly: true,
     menu: { section: SETTINGS, title: 'الأمان وحماية الحركات', icon: 'lock' },
-    events: ['security'],
+    refreshNowFor: ['security'],
     refreshesInPlace: true,
   },
   {
@@ -333,10 +333,10 @@ export const SCREENS: readonly Screen[] = [
 
 /** Whether a change in an audit module affects a screen, and whether the refresh waits for a pause. */
 export function refreshTimingOf(screen: Screen | undefined, module = ''): 'NOW' | 'WHEN_QUIET' | undefined {
-  const { route = '', events = [route.split('/', 1)[0]], quietEvents = [] } = screen ?? {}
+  const { route = '', refreshNowFor = [route.split('/', 1)[0]], refreshWhenQuietFor = [] } = screen ?? {}
   const name = module.toLowerCase()
-  if (events.includes(name)) return 'NOW'
-  return quietEvents === 'all' || quietEvents.includes(name) ? 'WHEN_QUIET' : undefined
+  if (refreshNowFor.includes(name)) return 'NOW'
+  return refreshWhenQuietFor === 'all' || refreshWhenQuietFor.includes(name) ? 'WHEN_QUIET' : undefined
 }
 
 /**

@@ -1,5 +1,5 @@
 import { originOf } from '../../addresses.ts'
-import { type HostRequest, hostFetch, isAnswering } from '../hostFetch.ts'
+import { isAnswering, requestServer, type ServerRequest } from '../serverRequests.ts'
 
 export interface Reply {
   ok: boolean
@@ -28,8 +28,8 @@ export class CentralServer {
   }
 
   /** Rejects if there is no answer, or one that is no JSON. */
-  async ask(path: string, request?: HostRequest): Promise<Reply> {
-    const response = await hostFetch(this.#address + path, request)
+  async ask(path: string, request?: ServerRequest): Promise<Reply> {
+    const response = await requestServer(this.#address + path, request)
     const answer: unknown = await response.json()
     return { ...(answer as Omit<Reply, 'ok'>), ok: response.ok }
   }

@@ -1,6 +1,6 @@
 import type { Row } from '../../../src/db/sql.ts'
-import { bearer } from '../hostFetch.ts'
 import type { CompanyMeta, LocalDatabaseManager } from '../localCache/database.ts'
+import { bearer } from '../serverRequests.ts'
 import type { CentralServer, Reply } from './centralServer.ts'
 
 export interface SyncResult {

@@ -13,15 +13,16 @@ import type { Insert } from '../../kit/index.ts'
 import { numberText, roundDec } from '../figures.ts'
 import { type Medium, type Words, wordBadge, wordFor } from './wording.ts'
 
-export type Column<Row extends object, Entry = Row> = ColumnLook<Row, Entry> & Shown<Row, Entry>
+export type Column<Row extends object, ArrangedRow = Row> = ColumnLook<Row, ArrangedRow> &
+  Shown<Row, ArrangedRow>
 
 /** A column shows a field of the row, or a computed `value`, or only on screen a `cell`. */
-type Shown<Row extends object, Entry> =
+type Shown<Row extends object, ArrangedRow> =
   | { key: keyof Row & string; value?(row: Row, medium: Medium): unknown }
   | { key: string; value(row: Row, medium: Medium): unknown }
-  | { key: string; value?: undefined; label: { table: string }; cell(entry: Entry): Insert }
+  | { key: string; value?: undefined; label: { table: string }; cell(row: ArrangedRow): Insert }
 
-interface ColumnLook<Row extends object, Entry> {
+interface ColumnLook<Row extends object, ArrangedRow> {
   /** The heading. With headings for single media, the column appears only in those. */
   label: string | Partial<Record<Medium, string>>
   /** The default is `text`. */
@@ -38,11 +39,11 @@ interface ColumnLook<Row extends object, Entry> {
    * Whether a row counts in the total. Rows that don't, such as void documents, are printed and exported as
    * 0, so that the column adds up.
    */
-  counts?(row: Row): boolean
+  isInTotal?(row: Row): boolean
   /** The content of a cell on screen, if it is more than the value. */
-  cell?(entry: Entry): Insert
+  cell?(row: ArrangedRow): Insert
   /** CSS classes of a cell: `strong`, `text-soft`, `text-danger`. */
-  look?: string | ((entry: Entry) => string | false)
+  look?: string | ((row: ArrangedRow) => string | false)
 }
 
 interface Type {
@@ -147,7 +148,7 @@ function summedValueIn<Row extends object>(column: Column<Row>, row: Row, medium
 }
 
 export function valueIn<Row extends object>(column: Column<Row>, row: Row, medium: Medium): unknown {
-  const { key, value, counts } = column
-  if (medium !== 'table' && counts?.(row) === false) return 0
+  const { key, value, isInTotal } = column
+  if (medium !== 'table' && isInTotal?.(row) === false) return 0
   return value ? value(row, medium) : fieldOf(row, key)
 }

@@ -18,20 +18,20 @@ import type { Output } from './output.ts'
 import { cachedPerRow, searchedTexts, sortedValues } from './shownText.ts'
 import { listTable } from './table.ts'
 
-/** The definition of a list by its subject. */
-export interface ListDefinition<Row extends object, Entry extends Row = Row>
+/** The definition of a list by its subject. `ArrangedRow` is what `arrange` makes of the rows. */
+export interface ListDefinition<Row extends object, ArrangedRow extends Row = Row>
   extends Omit<ListSettings, 'sortFields'>,
-    Report<Row> {
-  columns: readonly Column<Row, Entry>[]
+    ListDetails<Row> {
+  columns: readonly Column<Row, ArrangedRow>[]
   /** The sortable fields and their labels. */
   sortFields: { readonly [Field in keyof Row]?: string }
   /** The actions for a row. */
-  actions?(entry: Entry): readonly (RowAction | Html | false)[]
+  actions?(row: ArrangedRow): readonly (RowAction | Html | false)[]
   /** The message for a search without results. The search text follows it. */
   nothingFound: string
   /** Transforms the rows for the table, for example into a tree. */
-  arrange?(rows: readonly Row[], search: SearchQuery): readonly Entry[]
-  rowAttributes?(entry: Entry): Html | false
+  arrange?(rows: readonly Row[], search: SearchQuery): readonly ArrangedRow[]
+  rowAttributes?(row: ArrangedRow): Html | false
 }
 
 export interface ListSum<Row> {
@@ -40,7 +40,7 @@ export interface ListSum<Row> {
   of(row: Row): number
 }
 
-interface Report<Row extends object> {
+interface ListDetails<Row extends object> {
   /** The key in `moduleConfigs` and `moduleData`. */
   name: string
   /** The title of the printed report and the workbook. */
@@ -62,7 +62,7 @@ interface Report<Row extends object> {
 }
 
 /** A list as `defineList` prepares it for the frame and the engines. */
-export interface ModuleConfig<Row extends object = object> extends ListSettings, Report<Row> {
+export interface ModuleConfig<Row extends object = object> extends ListSettings, ListDetails<Row> {
   sortFields: readonly SortField[]
   printColumns: readonly ColumnDescriptor<Row>[]
   exportColumns: readonly ColumnDescriptor<Row>[]
@@ -76,11 +76,11 @@ export interface ModuleConfig<Row extends object = object> extends ListSettings,
 export const moduleConfigs: Record<string, ModuleConfig> = {}
 
 /** Creates a list from its definition: table, search, sorting, printed report and workbook. */
-export function defineList<Row extends object, Entry extends Row = Row>(
-  definition: ListDefinition<Row, Entry>,
+export function defineList<Row extends object, ArrangedRow extends Row = Row>(
+  definition: ListDefinition<Row, ArrangedRow>,
 ): void {
   const { columns, sortFields, sortTypes, searchConfig, prepareRow, arrange } = definition
-  // The cells of an arranged list, such as a tree, need the arranged entry, not only the row.
+  // The cells of an arranged list, such as a tree, need the arranged row, not only the loaded one.
   const shown = columns.map((column) => (arrange ? { ...column, cell: undefined } : column)) as Column<Row>[]
   const config: ModuleConfig<Row> = {
     ...definition,

@@ -5,24 +5,24 @@ import { actionButton, type RowAction } from './actions.ts'
 import { type Column, cellOf, classesOf, headingIn } from './columns.ts'
 import type { ListDefinition, ModuleConfig } from './definition.ts'
 
-export function listTable<Row extends object, Entry extends Row>(
-  definition: ListDefinition<Row, Entry>,
+export function listTable<Row extends object, ArrangedRow extends Row>(
+  definition: ListDefinition<Row, ArrangedRow>,
 ): Pick<ModuleConfig<Row>, 'renderTable' | 'drawTable'> {
   const { name, actions, nothingFound, rowAttributes } = definition
-  const columns: Column<Entry>[] = definition.columns.filter((column) => headingIn('table', column))
-  const arrange = definition.arrange ?? ((rows) => rows as readonly Entry[])
+  const columns: Column<ArrangedRow>[] = definition.columns.filter((column) => headingIn('table', column))
+  const arrange = definition.arrange ?? ((rows) => rows as readonly ArrangedRow[])
 
-  const drawRow = (entry: Entry): Html =>
-    html`<tr ${rowAttributes?.(entry)}>${columns.map((column) => cell(column, entry))}${
-      actions && html`<td class="table-actions">${actions(entry).map(actionOf)}</td>`
+  const drawRow = (row: ArrangedRow): Html =>
+    html`<tr ${rowAttributes?.(row)}>${columns.map((column) => cell(column, row))}${
+      actions && html`<td class="table-actions">${actions(row).map(actionOf)}</td>`
     }</tr>`
 
-  const drawEntries = (entries: readonly Entry[], { text }: SearchQuery): Html =>
+  const drawRows = (shownRows: readonly ArrangedRow[], { text }: SearchQuery): Html =>
     html`<table class="table">
       <thead><tr>${columns.map(heading)}${actions && html`<th class="table-actions">الإجراءات</th>`}</tr></thead>
       <tbody>${
-        entries.length > 0
-          ? entries.map(drawRow)
+        shownRows.length > 0
+          ? shownRows.map(drawRow)
           : html`<tr><td class="table-empty" colspan="${columns.length + (actions ? 1 : 0)}"
               >${nothingFound} <b>"${text.trim()}"</b>.
               <button type="button" class="btn btn-sm" ${act('click', clearSearch, name)}>مسح البحث</button></td></tr>`
@@ -30,11 +30,11 @@ export function listTable<Row extends object, Entry extends Row>(
     </table>`
 
   return {
-    renderTable: (rows, search) => drawEntries(arrange(rows, search), search),
+    renderTable: (rows, search) => drawRows(arrange(rows, search), search),
     drawTable: (place, rows, search) =>
       renderTable(place, {
         rows: arrange(rows, search),
-        drawTable: (entries) => drawEntries(entries, search),
+        drawTable: (shownRows) => drawRows(shownRows, search),
         drawRow,
       }),
   }

@@ -4,15 +4,15 @@ import { erpModules } from '../../shell/modules.ts'
 import { renderFiscalManagementTab } from '../fiscal/tab.ts'
 import { VIEW_KEYS } from '../trade/vouchers/kinds.ts'
 import './lists/index.ts'
+import type { AccountingTab } from './changes.ts'
 import { renderGeneralLedgerTab } from './reports/generalLedger.ts'
 import { renderTrialBalanceTab } from './reports/trialBalance.ts'
-import type { AccountingTab } from './state.ts'
 
 const TABS: readonly (TabSpec & { key: AccountingTab })[] = [
   {
     key: 'entries',
     label: 'قيود اليومية العامة',
-    keys: ['accounting.journal.view'],
+    rights: ['accounting.journal.view'],
     list: 'journal_entries',
     path: 'journal-entries',
     isOfYear: true,
@@ -27,7 +27,7 @@ const TABS: readonly (TabSpec & { key: AccountingTab })[] = [
   {
     key: 'opening',
     label: 'القيود الافتتاحية',
-    keys: ['accounting.journal.view'],
+    rights: ['accounting.journal.view'],
     list: 'opening_journal_entries',
     path: 'opening-entries',
     isOfYear: true,
@@ -42,7 +42,7 @@ const TABS: readonly (TabSpec & { key: AccountingTab })[] = [
   {
     key: 'adjustments',
     label: 'قيود التسوية',
-    keys: ['accounting.journal.view'],
+    rights: ['accounting.journal.view'],
     list: 'adjustment_journal_entries',
     path: 'adjustment-entries',
     isOfYear: true,
@@ -57,13 +57,13 @@ const TABS: readonly (TabSpec & { key: AccountingTab })[] = [
   {
     key: 'fiscal',
     label: 'السنوات والفترات المالية',
-    keys: ['accounting.account.view', 'accounting.journal.view'],
+    rights: ['accounting.account.view', 'accounting.journal.view'],
     draw: renderFiscalManagementTab,
   },
   {
     key: 'payments',
     label: 'سندات القبض والصرف',
-    keys: VIEW_KEYS,
+    rights: VIEW_KEYS,
     list: 'payments',
     path: 'payments',
     isOfYear: true,
@@ -80,7 +80,7 @@ const TABS: readonly (TabSpec & { key: AccountingTab })[] = [
   {
     key: 'accounts',
     label: 'دليل الحسابات',
-    keys: ['accounting.account.view'],
+    rights: ['accounting.account.view'],
     list: 'accounts',
     path: 'chart-of-accounts',
     empty: () =>
@@ -95,18 +95,18 @@ const TABS: readonly (TabSpec & { key: AccountingTab })[] = [
   {
     key: 'ledger',
     label: 'دفتر الأستاذ العام',
-    keys: ['accounting.report.view', 'accounting.account.view'],
+    rights: ['accounting.report.view', 'accounting.account.view'],
     draw: drawLedger,
   },
   {
     key: 'trial',
     label: 'ميزان المراجعة',
-    keys: ['accounting.report.view'],
+    rights: ['accounting.report.view'],
     draw: renderTrialBalanceTab,
   },
   {
     key: 'expenses',
-    keys: ['accounting.journal.view'],
+    rights: ['accounting.journal.view'],
     list: 'expenses',
     path: 'expenses',
     isOfYear: true,

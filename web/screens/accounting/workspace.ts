@@ -8,8 +8,8 @@ import { type EffectiveFiscalYear, session, withRight } from '../../shell/sessio
 import { reloadYear } from '../fiscal/changes.ts'
 import { renderFiscalPeriodSelectionScreen } from '../fiscal/selection/screen.ts'
 import { renderFiscalYearSetupScreen } from '../fiscal/setup/screen.ts'
+import type { AccountingTab } from './changes.ts'
 import { drawHead, HEAD, headElement } from './head.ts'
-import type { AccountingTab } from './state.ts'
 import { WORKSPACE } from './tabs.ts'
 import { adoptYear } from './workingYear.ts'
 

@@ -69,21 +69,21 @@ export const widgetGrid = (widgets: readonly DashboardWidget[], year: ShownYear 
 
 const yearCard = (year: ShownYear): Html =>
   html`<div class="widgets-year"><span>المؤشرات عن: <strong>${year.name}</strong> (${rangeOf(year)})</span></div>
-    ${yearProblems(year).map(({ text, way }) => html`<div class="widgets-notice"><span class="text-warning">${icon('warning')}${text}</span>${way}</div>`)}`
+    ${yearProblems(year).map(({ text, action }) => html`<div class="widgets-notice"><span class="text-warning">${icon('warning')}${text}</span>${action}</div>`)}`
 
 /** Problems with the fiscal year, each with a button or link to its solution. */
 const yearProblems = ({
   lacksOpening,
   missing,
   turnTo,
-}: ShownYear): { text: string; way: Html | false }[] => [
+}: ShownYear): { text: string; action: Html | false }[] => [
   ...(missing ? [missingYearNotice(missing)] : []),
   ...(turnTo ? [otherYearNotice(turnTo)] : []),
   ...(lacksOpening
     ? [
         {
           text: 'لم يُسجَّل القيد الافتتاحي لهذه السنة بعد. أرصدة الحسابات تُدخل به، والبضاعة بسندات إضافة مخزنية.',
-          way: screenLink('#/accounting/opening', 'القيود الافتتاحية ←'),
+          action: screenLink('#/accounting/opening', 'القيود الافتتاحية ←'),
         },
       ]
     : []),

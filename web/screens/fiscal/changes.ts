@@ -3,7 +3,7 @@ import { callMember } from '../../kit/index.ts'
 import { loadActiveFiscalYearConfig } from '../../shell/fiscalYear.ts'
 import { erpModules } from '../../shell/modules.ts'
 import { currentView, requestTab } from '../../shell/router.ts'
-import type { AccountingTab } from '../accounting/state.ts'
+import type { AccountingTab } from '../accounting/changes.ts'
 import { resetFiscalRuntimeCaches } from './model.ts'
 
 declare module '../../kit/act.ts' {

@@ -26,9 +26,9 @@ offerOnRefusal('OTHER_FISCAL_YEAR', ({ remedy }): RefusalAction | string => {
 })
 
 /** The same offer for the start screen. */
-export const otherYearNotice = (year: YearToActivate): { text: string; way: Html } => ({
+export const otherYearNotice = (year: YearToActivate): { text: string; action: Html } => ({
   text: `تاريخ اليوم في ${year.name}، والمنشأة لم تنتقل إليها بعد: لا تُرحَّل مبيعات اليوم ومردوداته وقيوده، وما عداها لا يظهر في القوائم المعروضة.`,
-  way: canActivate()
+  action: canActivate()
     ? html`<button type="button" class="btn btn-sm" ${act('click', activate, { ...year })}>${icon('calendar')}${labelOf(year)}</button>`
     : html`اطلب الانتقال إليها من مدير النظام أو ممن يدير الحسابات.`,
 })

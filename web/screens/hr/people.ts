@@ -2,7 +2,7 @@
 import { isolateLeftToRight } from '../../../core/text.ts'
 import type { Employee, EmployeeChoice } from '../../../src/hr/employees/employees.ts'
 import { createPicker, loadRows, type Picker, type PickerSettings } from '../../kit/index.ts'
-import { missingRight } from '../../shell/lists.ts'
+import { missingRight } from '../../shell/listRights.ts'
 import { hasPermission } from '../../shell/session.ts'
 import { isActive } from './lists.ts'
 

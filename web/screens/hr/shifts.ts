@@ -20,7 +20,7 @@ import {
 } from '../../kit/index.ts'
 import { addMembers } from '../../shell/modules.ts'
 import { withRight } from '../../shell/session.ts'
-import { runProtected, staffChanged } from './consent.ts'
+import { runProtected, staffChanged } from './changes.ts'
 import { filterSelect, hrQuery, searchBox } from './filters.ts'
 import { isActive } from './lists.ts'
 import { timeField } from './timeField.ts'

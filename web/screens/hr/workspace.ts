@@ -10,7 +10,7 @@ import {
 import { html } from '../../kit/index.ts'
 import { addMembers } from '../../shell/modules.ts'
 import { renderHrAttendanceTab } from './attendance/tab.ts'
-import type { HrTab } from './consent.ts'
+import type { HrTab } from './changes.ts'
 import { renderHrLeavesTab } from './leave/tab.ts'
 import { renderHrShiftsTab } from './shifts.ts'
 
@@ -18,7 +18,7 @@ const TABS: readonly (TabSpec & { key: HrTab })[] = [
   {
     key: 'employees',
     label: 'سجل الموظفين',
-    keys: ['hr.employee.view'],
+    rights: ['hr.employee.view'],
     list: 'employees',
     path: 'employees',
     empty: () =>
@@ -31,7 +31,7 @@ const TABS: readonly (TabSpec & { key: HrTab })[] = [
   {
     key: 'departments',
     label: 'الأقسام الإدارية',
-    keys: ['hr.department.view'],
+    rights: ['hr.department.view'],
     list: 'departments',
     path: 'departments',
     empty: () =>
@@ -45,7 +45,7 @@ const TABS: readonly (TabSpec & { key: HrTab })[] = [
   {
     key: 'positions',
     label: 'الهيكل الوظيفي',
-    keys: ['hr.position.view'],
+    rights: ['hr.position.view'],
     list: 'positions',
     path: 'positions',
     empty: () =>
@@ -62,16 +62,16 @@ const TABS: readonly (TabSpec & { key: HrTab })[] = [
   {
     key: 'shifts',
     label: 'الورديات وجداول الدوام',
-    keys: ['hr.shift.view'],
+    rights: ['hr.shift.view'],
     draw: renderHrShiftsTab,
   },
   {
     key: 'attendance',
     label: 'الحضور والانصراف',
-    keys: ['hr.attendance.view'],
+    rights: ['hr.attendance.view'],
     draw: renderHrAttendanceTab,
   },
-  { key: 'leaves', label: 'الإجازات والأرصدة', keys: ['hr.leave.view'], draw: renderHrLeavesTab },
+  { key: 'leaves', label: 'الإجازات والأرصدة', rights: ['hr.leave.view'], draw: renderHrLeavesTab },
 ]
 
 const WORKSPACE: Workspace = { area: 'hr-tab-content', switchTab: 'switchHrTab', tabs: TABS }

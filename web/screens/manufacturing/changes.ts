@@ -2,7 +2,7 @@
 import { refreshActiveModule } from '../../frame/index.ts'
 import { callMember } from '../../kit/index.ts'
 import { currentScreen } from '../../shell/routes.ts'
-import { accountingChanged } from '../accounting/state.ts'
+import { accountingChanged } from '../accounting/changes.ts'
 
 export type ManufacturingTab = 'orders' | 'boms' | 'costing' | 'reports'
 

@@ -19,7 +19,7 @@ const TABS: readonly (TabSpec & { key: ManufacturingTab })[] = [
   {
     key: 'orders',
     label: 'أوامر الإنتاج والتشغيل',
-    keys: ['manufacturing.order.view'],
+    rights: ['manufacturing.order.view'],
     list: 'production_orders',
     path: 'production-orders',
     isOfYear: true,
@@ -34,19 +34,19 @@ const TABS: readonly (TabSpec & { key: ManufacturingTab })[] = [
   {
     key: 'boms',
     label: 'قوائم المواد والوصفات (BOM)',
-    keys: ['manufacturing.bom.view'],
+    rights: ['manufacturing.bom.view'],
     draw: renderBomRegister,
   },
   {
     key: 'costing',
     label: 'تحليل تكاليف الإنتاج والانحرافات',
-    keys: ['accounting.report.view', 'manufacturing.order.view'],
+    rights: ['accounting.report.view', 'manufacturing.order.view'],
     draw: renderProfitability,
   },
   {
     key: 'reports',
     label: 'تقارير التصنيع الشاملة والربحية',
-    keys: ['accounting.report.view', 'manufacturing.bom.view', 'manufacturing.order.view'],
+    rights: ['accounting.report.view', 'manufacturing.bom.view', 'manufacturing.order.view'],
     draw: (view) => callMember('renderManufacturingReports', view),
   },
 ]

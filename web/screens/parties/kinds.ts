@@ -1,7 +1,7 @@
 /** The fields and texts in which the dialogs of customers and suppliers differ. */
 import { CUSTOMER_SECTORS, SUPPLIER_TYPES } from '../../../core/choices.ts'
 import type { Party } from '../../../src/parties/kinds.ts'
-import type { AccountingMutation } from '../accounting/state.ts'
+import type { AccountingMutation } from '../accounting/changes.ts'
 import type { Side } from '../trade/sides.ts'
 
 export interface PartyDialogKind {

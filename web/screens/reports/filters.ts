@@ -16,7 +16,7 @@ import {
   runForLoad,
   selectOptions,
 } from '../../kit/index.ts'
-import { noMatchText } from '../../shell/lists.ts'
+import { noMatchText } from '../../shell/listRights.ts'
 import { erpModules } from '../../shell/modules.ts'
 import type { ReportsState } from '../accounting/reports/returnToReport.ts'
 import { partyOption } from '../trade/partyOption.ts'

@@ -1,7 +1,7 @@
 /** What happens to product codes that are scanned into a form. */
 import type { Product } from '../../../src/stock/products/products.ts'
 import { callApi, type Picker, showToast, typedNumber } from '../../kit/index.ts'
-import { noMatchText } from '../../shell/lists.ts'
+import { noMatchText } from '../../shell/listRights.ts'
 
 const NOT_KNOWN = 'كود الصنف / الباركود غير مسجل بالنظام'
 

@@ -24,7 +24,7 @@ const TABS: readonly (TabSpec & { key: InventoryTab })[] = [
   {
     key: 'products',
     label: 'دليل الأصناف',
-    keys: ['inventory.product.view'],
+    rights: ['inventory.product.view'],
     list: 'products',
     path: 'products',
     empty: () =>
@@ -38,7 +38,7 @@ const TABS: readonly (TabSpec & { key: InventoryTab })[] = [
   {
     key: 'warehouses',
     label: 'المستودعات',
-    keys: ['inventory.warehouse.view', 'inventory.product.view'],
+    rights: ['inventory.warehouse.view', 'inventory.product.view'],
     list: 'warehouses',
     path: 'warehouses',
     empty: () =>
@@ -52,7 +52,7 @@ const TABS: readonly (TabSpec & { key: InventoryTab })[] = [
   {
     key: 'documents',
     label: 'سندات المخازن',
-    keys: ['inventory.warehouse.view', 'inventory.receipt.view'],
+    rights: ['inventory.warehouse.view', 'inventory.receipt.view'],
     list: 'warehouse_documents',
     path: 'warehouse-documents',
     empty: () =>
@@ -67,7 +67,7 @@ const TABS: readonly (TabSpec & { key: InventoryTab })[] = [
   {
     key: 'moves',
     label: 'سجل الحركات',
-    keys: ['inventory.transfer.view', 'inventory.movement.view'],
+    rights: ['inventory.transfer.view', 'inventory.movement.view'],
     list: 'stock_moves',
     path: 'stock-moves',
     empty: () =>
@@ -81,14 +81,14 @@ const TABS: readonly (TabSpec & { key: InventoryTab })[] = [
   {
     key: 'warehouse-movement-report',
     label: 'تقرير حركة وأرصدة المستودعات',
-    keys: ['inventory.warehouse.view', 'accounting.report.view'],
+    rights: ['inventory.warehouse.view', 'accounting.report.view'],
     draw: (view) => callMember('renderWarehouseMovementReport', view),
   },
-  { key: 'lots', keys: ['inventory.product.view'], draw: drawLots },
-  { key: 'serials', keys: ['inventory.product.view'], draw: drawSerials },
+  { key: 'lots', rights: ['inventory.product.view'], draw: drawLots },
+  { key: 'serials', rights: ['inventory.product.view'], draw: drawSerials },
   {
     key: 'replenishment',
-    keys: ['purchasing.order.view', 'inventory.product.view'],
+    rights: ['purchasing.order.view', 'inventory.product.view'],
     draw: drawReplenishment,
   },
 ]

@@ -2,7 +2,7 @@
 import { refreshActiveModule } from '../../frame/index.ts'
 import { callMember } from '../../kit/index.ts'
 import { currentScreen } from '../../shell/routes.ts'
-import { type AccountingMutation, accountingChanged } from '../accounting/state.ts'
+import { type AccountingMutation, accountingChanged } from '../accounting/changes.ts'
 import { SIDES, type Side, type TradeTab } from './sides.ts'
 
 /**

@@ -1,6 +1,6 @@
 /** The texts, paths, rights and member names in which sales and purchases differ on screen. */
 import type { PermissionKey } from '../../../src/db/permissionCatalogue.ts'
-import type { AccountingMutation } from '../accounting/state.ts'
+import type { AccountingMutation } from '../accounting/changes.ts'
 
 export type Side = 'sales' | 'purchases'
 
@@ -20,7 +20,7 @@ export interface TradeSide {
   party: 'customer' | 'supplier'
   partyLabel: string
   /** Shown in place of a missing customer or supplier. */
-  nobody: string
+  missingParty: string
   /** Paths below /api/tenant/. */
   paths: { invoices: string; returns: string; parties: string }
   /** The members of `erpModules` for the actions on a return. */
@@ -47,7 +47,7 @@ export const SIDES: Record<Side, TradeSide> = {
     partiesTab: 'customers',
     party: 'customer',
     partyLabel: 'العميل',
-    nobody: 'عميل نقدي',
+    missingParty: 'عميل نقدي',
     paths: { invoices: 'sales-invoices', returns: 'sales-returns', parties: 'customers' },
     returnCalls: {
       view: 'openViewSalesReturnModal',
@@ -73,7 +73,7 @@ export const SIDES: Record<Side, TradeSide> = {
     partiesTab: 'suppliers',
     party: 'supplier',
     partyLabel: 'المورد',
-    nobody: 'مورد عام',
+    missingParty: 'مورد عام',
     paths: { invoices: 'purchase-invoices', returns: 'purchase-returns', parties: 'suppliers' },
     keys: {
       view: 'purchasing.invoice.view',

@@ -94,7 +94,7 @@ const TABS: Record<Side, readonly (TabSpec & { key: TradeTab })[]> = {
       key: 'invoices',
       button: 'sinvoices',
       label: 'فواتير المبيعات',
-      keys: ['sales.invoice.view'],
+      rights: ['sales.invoice.view'],
       list: 'sales_invoices',
       path: 'sales-invoices',
       isOfYear: true,
@@ -110,7 +110,7 @@ const TABS: Record<Side, readonly (TabSpec & { key: TradeTab })[]> = {
       key: 'returns',
       button: 'sreturns',
       label: 'مردودات المبيعات',
-      keys: ['sales.invoice.view'],
+      rights: ['sales.invoice.view'],
       list: 'sales_returns',
       path: 'sales-returns',
       isOfYear: true,
@@ -125,7 +125,7 @@ const TABS: Record<Side, readonly (TabSpec & { key: TradeTab })[]> = {
     {
       key: 'customers',
       label: 'سجل العملاء',
-      keys: ['sales.customer.view'],
+      rights: ['sales.customer.view'],
       list: 'customers',
       path: 'customers',
       empty: () =>
@@ -145,7 +145,7 @@ const TABS: Record<Side, readonly (TabSpec & { key: TradeTab })[]> = {
       key: 'invoices',
       button: 'pinvoices',
       label: 'فواتير الشراء والمصروفات',
-      keys: ['purchasing.invoice.view'],
+      rights: ['purchasing.invoice.view'],
       list: 'purchase_invoices',
       path: 'purchase-invoices',
       isOfYear: true,
@@ -161,7 +161,7 @@ const TABS: Record<Side, readonly (TabSpec & { key: TradeTab })[]> = {
       key: 'returns',
       button: 'preturns',
       label: 'مردودات المشتريات',
-      keys: ['purchasing.invoice.view'],
+      rights: ['purchasing.invoice.view'],
       list: 'purchase_returns',
       path: 'purchase-returns',
       isOfYear: true,
@@ -176,7 +176,7 @@ const TABS: Record<Side, readonly (TabSpec & { key: TradeTab })[]> = {
     {
       key: 'suppliers',
       label: 'سجل الموردين',
-      keys: ['purchasing.supplier.view'],
+      rights: ['purchasing.supplier.view'],
       list: 'suppliers',
       path: 'suppliers',
       empty: () =>

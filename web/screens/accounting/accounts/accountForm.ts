@@ -19,7 +19,7 @@ import {
 } from '../../../kit/index.ts'
 import { addMembers } from '../../../shell/modules.ts'
 import { withRight } from '../../../shell/session.ts'
-import { accountingChanged } from '../state.ts'
+import { accountingChanged } from '../changes.ts'
 import { switchAccTab } from '../workspace.ts'
 
 interface AccountFields {

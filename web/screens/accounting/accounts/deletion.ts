@@ -19,7 +19,7 @@ import {
 import { addMembers } from '../../../shell/modules.ts'
 import { tabAfterAction } from '../../../shell/router.ts'
 import { withRight } from '../../../shell/session.ts'
-import type { AccountingTab } from '../state.ts'
+import type { AccountingTab } from '../changes.ts'
 import { switchAccTab } from '../workspace.ts'
 
 /** Checks first whether the account can be deleted. If not, shows the reasons. */

@@ -17,7 +17,7 @@ import {
 import { addMembers } from '../../../shell/modules.ts'
 import { withRight } from '../../../shell/session.ts'
 import { assertFiscalYearModifiable } from '../../fiscal/model.ts'
-import { accountingChanged } from '../state.ts'
+import { accountingChanged } from '../changes.ts'
 import { ADJUSTMENT, type DatedKind, OPENING } from './datedKinds.ts'
 import { EntryPeriodFields, loadCalendar } from './entryPeriodFields.ts'
 import { LINES_PLACE, LineGrid } from './lines.ts'

@@ -16,7 +16,7 @@ import {
 } from '../../../kit/index.ts'
 import { hasPermission } from '../../../shell/session.ts'
 import { rangeText } from '../../fiscal/display.ts'
-import type { AccountingMutation, AccountingTab } from '../state.ts'
+import type { AccountingMutation, AccountingTab } from '../changes.ts'
 import { loadEntry, passwordField } from './entry.ts'
 import { ENTRY_WORDS, type LineWords } from './lines.ts'
 

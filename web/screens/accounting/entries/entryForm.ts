@@ -5,7 +5,7 @@ import { callApi, type Html, html, inputField, openForm, pickFields, showToast }
 import { addMembers } from '../../../shell/modules.ts'
 import { withRight } from '../../../shell/session.ts'
 import { assertFiscalYearModifiable } from '../../fiscal/model.ts'
-import { accountingChanged } from '../state.ts'
+import { accountingChanged } from '../changes.ts'
 import { switchAccTab } from '../workspace.ts'
 import { loadEntry, passwordField } from './entry.ts'
 import { ENTRY_WORDS, LINES_PLACE, LineGrid } from './lines.ts'

@@ -15,10 +15,10 @@ import {
   selectOptions,
   textareaField,
 } from '../../../kit/index.ts'
-import { missingRight } from '../../../shell/lists.ts'
+import { missingRight } from '../../../shell/listRights.ts'
 import { addMembers } from '../../../shell/modules.ts'
 import { withRight } from '../../../shell/session.ts'
-import { accountingChanged } from '../state.ts'
+import { accountingChanged } from '../changes.ts'
 
 const WAGES = 'رواتب'
 

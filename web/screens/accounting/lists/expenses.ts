@@ -29,7 +29,7 @@ defineList<ListedExpense>({
       label: 'المبلغ',
       type: 'money',
       total: true,
-      counts: (expense) => !isVoid(expense),
+      isInTotal: (expense) => !isVoid(expense),
       look: (expense) => (isVoid(expense) ? 'text-soft' : 'strong text-danger'),
     },
     { key: 'payment_method', label: 'طريقة السداد' },

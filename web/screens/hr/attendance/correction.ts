@@ -22,7 +22,7 @@ import {
 } from '../../../kit/index.ts'
 import { addMembers } from '../../../shell/modules.ts'
 import { withRight } from '../../../shell/session.ts'
-import { runProtected, staffChanged } from '../consent.ts'
+import { runProtected, staffChanged } from '../changes.ts'
 import { timeField } from '../timeField.ts'
 import { ACTIONS, changesOf, fieldLabel, sourceLabel, valueText } from './history.ts'
 

@@ -23,7 +23,7 @@ import {
 } from '../../../kit/index.ts'
 import { addMembers } from '../../../shell/modules.ts'
 import { withRight } from '../../../shell/session.ts'
-import { staffChanged } from '../consent.ts'
+import { staffChanged } from '../changes.ts'
 import { isActive } from '../lists.ts'
 import { EMPLOYEE_REQUIRED, employeePicker, loadStaffWithLeavers, type Person } from '../people.ts'
 import { timeField } from '../timeField.ts'

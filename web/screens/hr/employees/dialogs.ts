@@ -25,7 +25,7 @@ import {
 } from '../../../kit/index.ts'
 import { addMembers } from '../../../shell/modules.ts'
 import { withRight } from '../../../shell/session.ts'
-import { runProtected, staffChanged } from '../consent.ts'
+import { runProtected, staffChanged } from '../changes.ts'
 import { isActive } from '../lists.ts'
 import {
   CONTRACT_TYPES,

@@ -28,7 +28,7 @@ import {
 import { addMembers } from '../../../shell/modules.ts'
 import { tabAfterAction } from '../../../shell/router.ts'
 import { withRight } from '../../../shell/session.ts'
-import { type HrTab, runProtected, staffChanged } from '../consent.ts'
+import { type HrTab, runProtected, staffChanged } from '../changes.ts'
 import { leaveYear } from '../filters.ts'
 import { isActive } from '../lists.ts'
 import { EMPLOYEE_REQUIRED, employeePicker, loadStaff } from '../people.ts'

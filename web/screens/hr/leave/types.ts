@@ -25,7 +25,7 @@ import {
 } from '../../../kit/index.ts'
 import { addMembers } from '../../../shell/modules.ts'
 import { withRight } from '../../../shell/session.ts'
-import { staffChanged } from '../consent.ts'
+import { staffChanged } from '../changes.ts'
 import { filters } from '../filters.ts'
 
 const PATH = 'tenant/leave-types'

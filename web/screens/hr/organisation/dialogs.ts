@@ -20,7 +20,7 @@ import {
 } from '../../../kit/index.ts'
 import { addMembers } from '../../../shell/modules.ts'
 import { withRight } from '../../../shell/session.ts'
-import { runProtected, staffChanged } from '../consent.ts'
+import { runProtected, staffChanged } from '../changes.ts'
 import { DEPARTMENT, type MasterKind, POSITION } from './kinds.ts'
 
 interface Fields {

@@ -1,5 +1,5 @@
 /** Everything in which the dialogs of departments and of positions differ. */
-import type { HrTab } from '../consent.ts'
+import type { HrTab } from '../changes.ts'
 
 type Kind = 'Department' | 'Position'
 

@@ -18,7 +18,7 @@ import {
   selectOptions,
   showToast,
 } from '../../../kit/index.ts'
-import { noMatchText } from '../../../shell/lists.ts'
+import { noMatchText } from '../../../shell/listRights.ts'
 import { isInUse } from '../../stock/inUse.ts'
 import { productOption } from '../../stock/productOption.ts'
 import { countPiece, findNewProduct } from '../../stock/scans.ts'

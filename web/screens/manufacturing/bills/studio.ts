@@ -27,7 +27,7 @@ import {
   showToast,
   textareaField,
 } from '../../../kit/index.ts'
-import { noMatchText } from '../../../shell/lists.ts'
+import { noMatchText } from '../../../shell/listRights.ts'
 import { addMembers } from '../../../shell/modules.ts'
 import { withRight } from '../../../shell/session.ts'
 import { isInUse } from '../../stock/inUse.ts'

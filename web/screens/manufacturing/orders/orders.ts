@@ -24,20 +24,20 @@ type Posting =
   | { kind: 'fg_recv_'; path: 'receive-fg' }
 
 /**
- * Returns the function that posts the entries of one dialog. As long as it is unclear whether a posting was
- * booked, the same entries are sent with the same key, so that the server books them only once.
+ * Returns the function that posts the input of one dialog. As long as it is unclear whether a posting was
+ * booked, the same input is sent with the same key, so that the server books them only once.
  */
 export function createPosting(orderId: string, { kind, path }: Posting) {
-  let unanswered: { entries: string; key: string } | undefined
+  let unanswered: { input: string; key: string } | undefined
   return async (posting: object): Promise<Answer<ProductionOrderDetails>> => {
-    const entries = JSON.stringify(posting)
-    const key = unanswered?.entries === entries ? unanswered.key : `${kind}${orderId}_${Date.now()}`
+    const input = JSON.stringify(posting)
+    const key = unanswered?.input === input ? unanswered.key : `${kind}${orderId}_${Date.now()}`
     const answer = await callApi<ProductionOrderDetails>('POST', `${pathOf(orderId)}/${path}`, {
       ...posting,
       idempotencyKey: key,
     })
     const isUnclear = !answer.ok && (answer.status === 0 || answer.status >= 500 || answer.code === 'NO_JSON')
-    unanswered = isUnclear ? { entries, key } : undefined
+    unanswered = isUnclear ? { input, key } : undefined
     return answer
   }
 }

@@ -130,11 +130,11 @@ export function describeBalance(statement: Statement): BalanceTexts {
     return { title, shown: '-', full: `${title}: -`, status: 'أيام من سنة مالية أخرى', tone: 'warning' }
   }
   const { positiveSide, negativeSide } = PARTNERS[partnerType]
-  const isEven = Math.abs(closingBalance) < tolerances(getDecimalPlaces()).same
-  const title = isEven
+  const isZero = Math.abs(closingBalance) < tolerances(getDecimalPlaces()).same
+  const title = isZero
     ? 'الرصيد الختامي'
     : `الرصيد الختامي — ${closingBalance > 0 ? positiveSide : negativeSide}`
-  const shown = moneyText(isEven ? 0 : Math.abs(closingBalance))
+  const shown = moneyText(isZero ? 0 : Math.abs(closingBalance))
   const [status, tone] = statusOf(statement)
   return { title, shown, full: `${title}: ${shown}`, status, tone }
 }

@@ -81,8 +81,8 @@ async function openPartnerAccountActivityModal(
 function show(statement: Statement): void {
   const { partnerType, partnerName, account, year, rows } = statement
   const { status, tone, full } = describeBalance(statement)
-  const unopened = notCarriedOverWarning(statement)
-  const elsewhere = outsideYearNotice(year, statement)
+  const notCarriedOver = notCarriedOverWarning(statement)
+  const outsideNotice = outsideYearNotice(year, statement)
   void openModal(
     html`${modalHeader({
       title: `كشف حركة الحساب المالي: ${partnerName || account.name_ar}`,
@@ -102,12 +102,12 @@ function show(statement: Statement): void {
             ${callOnClick('printPartnerAccountActivity')}>${icon('print')}طباعة ومعاينة PDF</button>
         </div>
         ${dateBar(statement)}
-        ${elsewhere} ${unopened && notice('warning', 'warning', bidi(unopened))}
+        ${outsideNotice} ${notCarriedOver && notice('warning', 'warning', bidi(notCarriedOver))}
         ${daysOutsideYear(year, statement) !== 'all' && figures(statement)}
         ${
           rows.length > 0
             ? html`<div class="table-wrap" id="partner-act-rows"></div>`
-            : !elsewhere &&
+            : !outsideNotice &&
               statusCard({
                 state: 'empty',
                 title: 'لا توجد حركات مالية مسجلة في هذه الفترة',
@@ -186,7 +186,7 @@ const drawRows = (place: Element, { rows }: Statement): void =>
     </table>`,
   })
 
-/** Asks before closing a dialog with unsaved input. */
+/** Leaves the dialog for the accounting workspace, unless the user wants to keep unsaved input. */
 async function openGeneralLedgerForAccount(accountId: string): Promise<void> {
   if (!closeModal()) return
   erpModules._targetGlAccountId = accountId

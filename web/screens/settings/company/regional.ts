@@ -75,14 +75,14 @@ page.__availableFiscalYears = []
 
 let shown: Settings
 
-interface Shown {
+interface LoadedParts {
   settings: Settings
   years: FiscalYear[]
   capital: OfferedAccount[]
 }
 
 export const drawRegional = (view: HTMLElement): Promise<void> =>
-  drawLoaded<Shown>(view, {
+  drawLoaded<LoadedParts>(view, {
     wait: 'جاري تحميل إعدادات الشركة والتهيئة الإقليمية...',
     paths: { settings: 'settings', years: 'fiscal-years', capital: 'capital-accounts' },
     draw: ({ settings, years, capital }) => {

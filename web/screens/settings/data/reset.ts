@@ -17,7 +17,7 @@ import {
 } from '../../../kit/index.ts'
 import { loadActiveFiscalYearConfig } from '../../../shell/fiscalYear.ts'
 import { inputSaved } from '../../../shell/typedInput.ts'
-import { accountingChanged } from '../../accounting/state.ts'
+import { accountingChanged } from '../../accounting/changes.ts'
 import { confirmAction } from './question.ts'
 
 const PHRASE = 'حذف بيانات العمليات'

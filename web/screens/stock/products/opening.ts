@@ -19,7 +19,7 @@ import { withRight } from '../../../shell/session.ts'
 import { assertFiscalYearModifiable } from '../../fiscal/model.ts'
 import { stockChanged } from '../changes.ts'
 
-type Holder = 'products' | 'warehouse-documents'
+type RecordKind = 'products' | 'warehouse-documents'
 
 const MEMBERS = {
   products: 'correctOpeningOfProduct',
@@ -27,28 +27,32 @@ const MEMBERS = {
 } as const
 
 /** The opening stock of a product or receipt, as far as the user may correct it. */
-export async function loadOpeningGoods(holder: Holder, id: string): Promise<readonly OpeningGoods[]> {
-  if (!hasMember(MEMBERS[holder])) return []
+export async function loadOpeningGoods(kind: RecordKind, id: string): Promise<readonly OpeningGoods[]> {
+  if (!hasMember(MEMBERS[kind])) return []
   const answer = await callApi<OpeningGoods[]>(
     'GET',
-    `tenant/${holder}/${encodeURIComponent(id)}/opening-goods`,
+    `tenant/${kind}/${encodeURIComponent(id)}/opening-goods`,
   )
   if (!answer.ok) return []
   return answer.data.filter(({ document_id }) => !document_id || hasMember(MEMBERS['warehouse-documents']))
 }
 
 /** Replaces the dialog that shows the goods with the one that corrects them. */
-export const correctionButton = (holder: Holder, id: string, goods: readonly OpeningGoods[]): Html | false =>
+export const correctionButton = (
+  kind: RecordKind,
+  id: string,
+  goods: readonly OpeningGoods[],
+): Html | false =>
   goods.length > 0 &&
-  html`<button type="button" class="btn" ${act('click', closeAndCorrect, holder, id)}>${icon('edit')}تصحيح الرصيد الافتتاحي</button>`
+  html`<button type="button" class="btn" ${act('click', closeAndCorrect, kind, id)}>${icon('edit')}تصحيح الرصيد الافتتاحي</button>`
 
-async function closeAndCorrect(holder: Holder, id: string): Promise<void> {
-  if (closeModal()) await correctOpening(holder, id)
+async function closeAndCorrect(kind: RecordKind, id: string): Promise<void> {
+  if (closeModal()) await correctOpening(kind, id)
 }
 
-async function correctOpening(holder: Holder, id: string): Promise<void> {
+async function correctOpening(kind: RecordKind, id: string): Promise<void> {
   if (!assertFiscalYearModifiable()) return
-  const goods = await loadOpeningGoods(holder, id)
+  const goods = await loadOpeningGoods(kind, id)
   const corrected = await openForm<Record<string, string>, unknown>({
     title: 'تصحيح الرصيد المخزني الافتتاحي',
     icon: 'edit',
@@ -66,7 +70,7 @@ async function correctOpening(holder: Holder, id: string): Promise<void> {
     submit: { label: 'حفظ التصحيح', busy: 'جارٍ التصحيح...' },
     onOpen: (form) => preventPostingByEnter(form),
     onSubmit: ({ txPassword, ...fields }) =>
-      callApi('POST', `tenant/${holder}/${encodeURIComponent(id)}/opening-goods`, {
+      callApi('POST', `tenant/${kind}/${encodeURIComponent(id)}/opening-goods`, {
         lines: goods.map((one, i) => ({
           id: one.id,
           quantity: fields[`quantity-${i}`],
@@ -76,7 +80,7 @@ async function correctOpening(holder: Holder, id: string): Promise<void> {
       }),
     done: 'تم تصحيح الرصيد الافتتاحي وقيد الفرق في الدفاتر.',
   })
-  if (corrected) await stockChanged(holder === 'products' ? 'products' : 'documents')
+  if (corrected) await stockChanged(kind === 'products' ? 'products' : 'documents')
 }
 
 const goodsRow = (

@@ -47,7 +47,7 @@ import {
   suspendDialog,
   typedNumber,
 } from '../../../kit/index.ts'
-import { noMatchText } from '../../../shell/lists.ts'
+import { noMatchText } from '../../../shell/listRights.ts'
 import { addMembers, erpModules } from '../../../shell/modules.ts'
 import { hasPermission, withRight } from '../../../shell/session.ts'
 import { assertFiscalYearModifiable } from '../../fiscal/model.ts'

@@ -9,8 +9,8 @@ import { hasPermission } from '../../../shell/session.ts'
 import { SIDES, type Side, type SideName } from '../sides.ts'
 import { INVOICE_WORDS, invoiceState, paidOf, remainingOf } from './state.ts'
 
-interface Register {
-  list: string
+interface ListOfSide {
+  name: string
   searchPlaceholder: string
   printTitle: string
   printSubtitle: string
@@ -24,7 +24,7 @@ interface Register {
     view: `openView${SideName}InvoiceModal`
     post: `post${SideName}Invoice`
     pay: 'openAddCustomerReceiptModal' | 'openAddSupplierPaymentModal'
-    giveBack: `openCreate${SideName}ReturnModal`
+    createReturn: `openCreate${SideName}ReturnModal`
     cancel: `openVoid${SideName}InvoiceModal`
   }
   payText: string
@@ -32,9 +32,9 @@ interface Register {
   editKey: PermissionKey
 }
 
-const REGISTERS: Record<Side, Register> = {
+const LISTS: Record<Side, ListOfSide> = {
   sales: {
-    list: 'sales_invoices',
+    name: 'sales_invoices',
     searchPlaceholder: 'ابحث برقم الفاتورة أو اسم العميل...',
     printTitle: 'سجل فواتير المبيعات',
     printSubtitle: 'فواتير المبيعات الصادرة وضريبة القيمة المضافة',
@@ -46,7 +46,7 @@ const REGISTERS: Record<Side, Register> = {
       view: 'openViewSalesInvoiceModal',
       post: 'postSalesInvoice',
       pay: 'openAddCustomerReceiptModal',
-      giveBack: 'openCreateSalesReturnModal',
+      createReturn: 'openCreateSalesReturnModal',
       cancel: 'openVoidSalesInvoiceModal',
     },
     payText: 'سند قبض',
@@ -54,7 +54,7 @@ const REGISTERS: Record<Side, Register> = {
     editKey: 'sales.invoice.edit',
   },
   purchases: {
-    list: 'purchase_invoices',
+    name: 'purchase_invoices',
     searchPlaceholder: 'ابحث برقم الفاتورة أو اسم المورد...',
     printTitle: 'سجل فواتير المشتريات',
     printSubtitle: 'فواتير المشتريات والتوريدات والمبالغ المستحقة للموردين',
@@ -66,7 +66,7 @@ const REGISTERS: Record<Side, Register> = {
       view: 'openViewPurchaseInvoiceModal',
       post: 'postPurchaseInvoice',
       pay: 'openAddSupplierPaymentModal',
-      giveBack: 'openCreatePurchaseReturnModal',
+      createReturn: 'openCreatePurchaseReturnModal',
       cancel: 'openVoidPurchaseInvoiceModal',
     },
     payText: 'سند دفع',
@@ -75,19 +75,19 @@ const REGISTERS: Record<Side, Register> = {
   },
 }
 
-/** Void invoices stay in the list, but do not count in its totals. */
-const counts = (invoice: ListedInvoice): boolean => !isVoid(invoice)
+/** Void invoices stay in the list, but not in its totals. */
+const isInTotal = (invoice: ListedInvoice): boolean => !isVoid(invoice)
 
 /** The stored subtotal of an invoice whose prices include tax contains the tax, which has a column of its own. */
 const beforeTax = (invoice: ListedInvoice): number =>
   pricesContainTax(invoice) ? roundDec(invoice.subtotal - invoice.tax_amount) : invoice.subtotal
 
 for (const side of ['sales', 'purchases'] as const) {
-  const register = REGISTERS[side]
-  const { party, partyLabel, nobody, keys } = SIDES[side]
+  const list = LISTS[side]
+  const { party, partyLabel, missingParty, keys } = SIDES[side]
   defineList<ListedInvoice>({
-    name: register.list,
-    searchPlaceholder: register.searchPlaceholder,
+    name: list.name,
+    searchPlaceholder: list.searchPlaceholder,
     searchConfig: { nameFields: [`${party}_name`], codeFields: ['invoice_number'] },
     sortDefaultField: 'invoice_date',
     sortDefaultDir: 'desc',
@@ -100,20 +100,20 @@ for (const side of ['sales', 'purchases'] as const) {
       remaining_amount: 'المتبقي',
       status: 'الحالة',
     },
-    printTitle: register.printTitle,
-    printSubtitle: register.printSubtitle,
+    printTitle: list.printTitle,
+    printSubtitle: list.printSubtitle,
     outputRights: keys,
-    filenamePrefix: register.filenamePrefix,
+    filenamePrefix: list.filenamePrefix,
     columns: [
       { key: 'invoice_number', label: 'رقم الفاتورة', type: 'code', look: 'strong' },
       { key: 'invoice_date', label: 'التاريخ', type: 'date' },
-      { key: `${party}_name` as const, label: partyLabel, empty: nobody, look: 'strong' },
+      { key: `${party}_name` as const, label: partyLabel, empty: missingParty, look: 'strong' },
       {
         key: 'subtotal',
-        label: { table: 'المجموع', print: register.net, workbook: 'المجموع قبل الضريبة' },
+        label: { table: 'المجموع', print: list.net, workbook: 'المجموع قبل الضريبة' },
         type: 'money',
         total: true,
-        counts,
+        isInTotal,
         value: beforeTax,
       },
       {
@@ -121,16 +121,16 @@ for (const side of ['sales', 'purchases'] as const) {
         label: { table: 'ضريبة VAT', print: 'الضريبة', workbook: 'ضريبة VAT' },
         type: 'money',
         total: true,
-        counts,
+        isInTotal,
         look: 'text-soft',
       },
-      { key: 'total_amount', label: 'الإجمالي', type: 'money', total: true, counts, look: 'strong' },
+      { key: 'total_amount', label: 'الإجمالي', type: 'money', total: true, isInTotal, look: 'strong' },
       {
         key: 'paid_amount',
         label: 'المدفوع',
         type: 'money',
         total: true,
-        counts,
+        isInTotal,
         value: paidOf,
         look: 'text-success',
       },
@@ -139,9 +139,9 @@ for (const side of ['sales', 'purchases'] as const) {
         label: 'المتبقي',
         type: 'money',
         total: true,
-        counts,
+        isInTotal,
         value: remainingOf,
-        look: (invoice) => (counts(invoice) && remainingOf(invoice) > 0 ? 'text-danger' : 'text-soft'),
+        look: (invoice) => (isInTotal(invoice) && remainingOf(invoice) > 0 ? 'text-danger' : 'text-soft'),
       },
       {
         key: 'status',
@@ -150,19 +150,19 @@ for (const side of ['sales', 'purchases'] as const) {
         words: INVOICE_WORDS,
       },
     ],
-    actions: (invoice) => actionsOf(side, register, invoice),
-    nothingFound: register.nothingFound,
+    actions: (invoice) => actionsOf(side, list, invoice),
+    nothingFound: list.nothingFound,
   })
 }
 
-function actionsOf(side: Side, register: Register, invoice: ListedInvoice): (RowAction | false)[] {
-  const { calls, kind } = register
+function actionsOf(side: Side, list: ListOfSide, invoice: ListedInvoice): (RowAction | false)[] {
+  const { calls, kind } = list
   const { id, invoice_number: number, status } = invoice
   const { party, keys } = SIDES[side]
   const isInBooks = isPosted(invoice)
   const remaining = remainingOf(invoice)
   const partyId = invoice[`${party}_id`] ?? ''
-  const mayEdit = hasPermission(register.editKey)
+  const mayEdit = hasPermission(list.editKey)
   return [
     { text: mayEdit ? 'عرض وتعديل' : 'عرض الفاتورة', icon: 'view', call: calls.view, args: [id] },
     hasPermission(keys.print) && {
@@ -175,8 +175,8 @@ function actionsOf(side: Side, register: Register, invoice: ListedInvoice): (Row
       hasPermission(keys.post) && { text: 'ترحيل الفاتورة', tone: 'primary', call: calls.post, args: [id] },
     isInBooks &&
       remaining > 0 &&
-      hasPermission(register.payKey) && {
-        text: register.payText,
+      hasPermission(list.payKey) && {
+        text: list.payText,
         icon: 'money',
         call: calls.pay,
         args: [id, partyId, remaining, number],
@@ -195,10 +195,10 @@ function actionsOf(side: Side, register: Register, invoice: ListedInvoice): (Row
         text: 'مردود',
         tooltip: side === 'sales' ? 'إنشاء فاتورة مردود مبيعات' : 'إنشاء فاتورة مردود مشتريات',
         icon: 'return',
-        call: calls.giveBack,
+        call: calls.createReturn,
         args: [id],
       },
-    counts(invoice) &&
+    !isVoid(invoice) &&
       hasPermission(keys.cancel) && {
         text: 'إلغاء الفاتورة',
         icon: 'close',

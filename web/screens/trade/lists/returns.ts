@@ -6,8 +6,8 @@ import { hasPermission } from '../../../shell/session.ts'
 import { SIDES, type Side } from '../sides.ts'
 import { stateWord } from './state.ts'
 
-interface Register {
-  list: string
+interface ListOfSide {
+  name: string
   searchPlaceholder: string
   printTitle: string
   printSubtitle: string
@@ -17,9 +17,9 @@ interface Register {
   onAccount: string
 }
 
-const REGISTERS: Record<Side, Register> = {
+const LISTS: Record<Side, ListOfSide> = {
   sales: {
-    list: 'sales_returns',
+    name: 'sales_returns',
     searchPlaceholder: 'ابحث برقم المردود أو الفاتورة الأصلية أو اسم العميل...',
     printTitle: 'سجل مردودات المبيعات',
     printSubtitle: 'إشعارات دائنة لمردودات المبيعات وضريبة القيمة المضافة',
@@ -29,7 +29,7 @@ const REGISTERS: Record<Side, Register> = {
     onAccount: 'إشعار دائن بالحساب',
   },
   purchases: {
-    list: 'purchase_returns',
+    name: 'purchase_returns',
     searchPlaceholder: 'ابحث برقم المردود أو الفاتورة الأصلية أو اسم المورد...',
     printTitle: 'سجل مردودات المشتريات',
     printSubtitle: 'إشعارات مدينة لمردودات المشتريات للموردين',
@@ -50,14 +50,14 @@ export const RETURN_STATES: Words = {
 export const mayReplace = (side: Side): boolean =>
   hasPermission(SIDES[side].keys.create) && hasPermission(SIDES[side].keys.post)
 
-const counts = ({ status }: ListedReturn): boolean => status !== 'CANCELLED'
+const isInTotal = ({ status }: ListedReturn): boolean => status !== 'CANCELLED'
 
 for (const side of ['sales', 'purchases'] as const) {
-  const register = REGISTERS[side]
-  const { party, partyLabel, nobody, keys, returnCalls: calls } = SIDES[side]
+  const list = LISTS[side]
+  const { party, partyLabel, missingParty, keys, returnCalls: calls } = SIDES[side]
   defineList<ListedReturn>({
-    name: register.list,
-    searchPlaceholder: register.searchPlaceholder,
+    name: list.name,
+    searchPlaceholder: list.searchPlaceholder,
     searchConfig: {
       nameFields: [`${party}_name`],
       codeFields: ['return_number', 'original_invoice_number'],
@@ -72,29 +72,29 @@ for (const side of ['sales', 'purchases'] as const) {
       total_amount: 'صافي المردود',
       status: 'الحالة',
     },
-    printTitle: register.printTitle,
-    printSubtitle: register.printSubtitle,
+    printTitle: list.printTitle,
+    printSubtitle: list.printSubtitle,
     outputRights: keys,
-    filenamePrefix: register.filenamePrefix,
+    filenamePrefix: list.filenamePrefix,
     columns: [
       { key: 'return_number', label: 'رقم المردود', type: 'code', look: 'strong text-danger' },
       { key: 'original_invoice_number', label: 'الفاتورة الأصلية', type: 'code' },
       { key: 'return_date', label: 'التاريخ', type: 'date' },
-      { key: `${party}_name` as const, label: partyLabel, empty: nobody, look: 'strong' },
+      { key: `${party}_name` as const, label: partyLabel, empty: missingParty, look: 'strong' },
       { key: 'warehouse_name', label: { table: 'المستودع' }, look: 'text-soft' },
       {
         key: 'subtotal',
         label: { table: 'المجموع', print: 'المجموع', workbook: 'المجموع قبل الضريبة' },
         type: 'money',
         total: true,
-        counts,
+        isInTotal,
       },
       {
         key: 'tax_amount',
         label: { table: 'ضريبة VAT', print: 'الضريبة', workbook: 'ضريبة VAT' },
         type: 'money',
         total: true,
-        counts,
+        isInTotal,
         look: 'text-soft',
       },
       {
@@ -102,14 +102,14 @@ for (const side of ['sales', 'purchases'] as const) {
         label: { print: 'الخصم', workbook: 'الخصم المردود' },
         type: 'money',
         total: true,
-        counts,
+        isInTotal,
       },
       {
         key: 'total_amount',
         label: { table: 'صافي المردود', print: 'الإجمالي', workbook: 'صافي المردود' },
         type: 'money',
         total: true,
-        counts,
+        isInTotal,
         look: side === 'sales' ? 'strong text-danger' : 'strong',
       },
       {
@@ -117,7 +117,7 @@ for (const side of ['sales', 'purchases'] as const) {
         label: 'الحالة',
         words: RETURN_STATES,
         cell: (returned) =>
-          html`${wordBadge(RETURN_STATES, returned.status)}<small class="cell-note ${returned.refund_method === 'CASH' ? 'text-success' : 'text-soft'}">${refundOf(register, returned)}</small>`,
+          html`${wordBadge(RETURN_STATES, returned.status)}<small class="cell-note ${returned.refund_method === 'CASH' ? 'text-success' : 'text-soft'}">${refundOf(list, returned)}</small>`,
       },
     ],
     actions: ({ id, status, return_number }) => [
@@ -134,11 +134,11 @@ for (const side of ['sales', 'purchases'] as const) {
         args: [id, return_number, status],
       },
     ],
-    nothingFound: register.nothingFound,
+    nothingFound: list.nothingFound,
   })
 }
 
-function refundOf({ atOnce, onAccount }: Register, returned: ListedReturn): string {
+function refundOf({ atOnce, onAccount }: ListOfSide, returned: ListedReturn): string {
   const { refund_method, refund_account_name, payment_voucher_number: voucher } = returned
   if (refund_method !== 'CASH') return onAccount
   return `${refund_account_name || atOnce}${voucher ? ` (${voucher})` : ''}`

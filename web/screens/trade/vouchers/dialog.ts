@@ -174,7 +174,7 @@ class VoucherEditor {
           html`<select class="input" id="pmt-account-id" name="accountId" required>${accounts}</select>`,
         )}
         ${inputField({ id: 'reference', label: 'رقم المرجع / الشيك / الحوالة', more: html`placeholder="${kind.reference}"` })}
-        ${inputField({ id: 'notes', label: 'البيان والملاحظات', more: html`placeholder="${kind.statement.none}"` })}
+        ${inputField({ id: 'notes', label: 'البيان والملاحظات', more: html`placeholder="${kind.description.none}"` })}
         ${approvalField({
           label: 'كلمة مرور المدير لحماية العمليات (إذا تم تفعيل الحماية)',
           required: false,
@@ -296,13 +296,13 @@ class VoucherEditor {
   }
 
   #suggestNotes(): string {
-    const { statement } = KINDS[this.#type]
+    const { description } = KINDS[this.#type]
     const number = this.#chosenInvoice?.number
     const party = this.#party
     const account = this.#accountPicker.chosen
-    if (number) return `${statement.invoice} ${number}`
-    if (party) return `${statement.party} (${party.name})`
-    return account ? `${statement.account} ${accountOf(account).name_ar}` : statement.none
+    if (number) return `${description.invoice} ${number}`
+    if (party) return `${description.party} (${party.name})`
+    return account ? `${description.account} ${accountOf(account).name_ar}` : description.none
   }
 
   #send({

@@ -49,7 +49,7 @@ interface Kind {
   account: string
   reference: string
   /** The description that is proposed for an invoice, a party, another account, or none of them. */
-  statement: Record<'invoice' | 'party' | 'account' | 'none', string>
+  description: Record<'invoice' | 'party' | 'account' | 'none', string>
   save: string
 }
 
@@ -74,7 +74,7 @@ export const KINDS: Record<VoucherType, Kind> = {
     methods: PAYMENT_METHODS,
     account: 'حساب الإيداع (الخزينة أو البنك)',
     reference: 'مثال: رقم الحوالة أو الشيك',
-    statement: {
+    description: {
       invoice: 'سداد دفعة من فاتورة مبيعات',
       party: 'تحصيل دفعة نقدية من العميل',
       account: 'سند قبض لحساب:',
@@ -102,7 +102,7 @@ export const KINDS: Record<VoucherType, Kind> = {
     methods: SUPPLIER_METHODS,
     account: 'حساب الصرف (البنك أو الخزينة)',
     reference: 'مثال: رقم الشيك أو إشعار التحويل البنكي',
-    statement: {
+    description: {
       invoice: 'سداد دفعة من فاتورة مشتريات',
       party: 'سداد دفعة للمورد',
       account: 'سند صرف لحساب:',

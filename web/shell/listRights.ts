@@ -7,7 +7,7 @@ import type { PermissionKey } from '../../src/db/permissionCatalogue.ts'
 import { hasPermission } from './session.ts'
 
 /** Any of the rights suffices. Messages about a missing right name the first. */
-export const KEYS: Readonly<Record<string, readonly PermissionKey[]>> = {
+export const LIST_RIGHTS: Readonly<Record<string, readonly PermissionKey[]>> = {
   accounts: CHOOSING_KEYS.accounts,
   'accounts/payment-eligible': CHOOSING_KEYS.paymentAccounts,
   'accounting-periods': CHOOSING_KEYS.years,
@@ -51,7 +51,7 @@ export function missingRight(...paths: string[]): string | undefined {
 
 /** The name of what the user may not see, or undefined if he may read the path. */
 function missingResource(path: string): string | undefined {
-  const keys = KEYS[path.replace(/^tenant\/|\?.*/g, '')] ?? []
+  const keys = LIST_RIGHTS[path.replace(/^tenant\/|\?.*/g, '')] ?? []
   const [key] = keys
   if (!key || hasPermission(...keys)) return undefined
   const [, resource = ''] = key.split('.')

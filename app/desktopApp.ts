@@ -14,7 +14,6 @@ import { developmentMenu, trayItems } from './menus.ts'
 import { portTakenScreen } from './portTakenScreen.ts'
 import { BackupService } from './services/backups.ts'
 import { DesktopCentralClient } from './services/commands/client.ts'
-import { isAnswering } from './services/hostFetch.ts'
 import { Installation } from './services/installation.ts'
 import { LocalDatabaseManager } from './services/localCache/database.ts'
 import {
@@ -25,6 +24,7 @@ import {
   type SaveResult,
 } from './services/networkConfig.ts'
 import { RememberedIdentity } from './services/rememberedIdentity.ts'
+import { isAnswering } from './services/serverRequests.ts'
 import type { DesktopShell, DesktopWindow, LoadFailure, WindowEvents } from './shell/shell.ts'
 import { useTestToken } from './testToken.ts'
 import { WindowStateFile } from './windowState.ts'
@@ -45,7 +45,7 @@ const CONNECTING_SCREEN_DELAY_MS = 4000
  * The desktop program: its window, its tray icon and the server behind them. Window, tray and dialogs come
  * from `DesktopShell`. Pages call the program through the members of `bridge/members.ts`.
  */
-export class DesktopHost {
+export class DesktopApp {
   readonly shell: DesktopShell
   readonly root = join(import.meta.dirname, '..')
   readonly network: DesktopNetworkConfig = desktopNetworkConfig
@@ -200,8 +200,8 @@ export class DesktopHost {
   }
 
   /**
-   * Tests first whether the host answers: a host that has left the network does not refuse connections, and
-   * the page would load for minutes.
+   * Tests first whether the server answers: a computer that has left the network does not refuse connections,
+   * and the page would load for minutes.
    */
   async reload(): Promise<void> {
     if (this.isClient && !(await isAnswering(this.serverUrl)))
@@ -248,7 +248,7 @@ export class DesktopHost {
    * Remembers the company of this session, so that this workstation executes the company's remote commands
    * and caches its records.
    */
-  signedIn({ company, token }: DesktopSession, serverUrl: string): void {
+  rememberCompany({ company, token }: DesktopSession, serverUrl: string): void {
     void this.desktopCentralClient.companySignedIn(company.id, token, serverUrl)
     this.#openLocalDatabase()
   }
@@ -321,8 +321,8 @@ export class DesktopHost {
   }
 
   /**
-   * A client shows a page with ways to reach its host. A host waits for its own server, and starts one if
-   * none is running.
+   * A client of another workstation's server shows a page with ways to reach it. Otherwise the program waits
+   * for its own server, and starts one if none is running.
    */
   #loadFailed({ address, reason, isAborted }: LoadFailure): void {
     console.error('[RENDERER did-fail-load]', reason, address)

@@ -3,7 +3,7 @@ import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { it } from 'node:test'
 import { appPaths } from '../../src/db/paths.ts'
-import { startProgram } from './program.ts'
+import { startProgram } from './childProgram.ts'
 
 it('lets a program finish its work and waits for its end', async () => {
   const folder = appPaths().home

@@ -1,4 +1,4 @@
-/** Changes of staff records that need a manager's approval. */
+/** Refreshes the staff workspace after a change, and sends changes that need a manager's approval. */
 import { promptManagerPassword } from '../../frame/index.ts'
 import {
   type Answer,
@@ -22,7 +22,7 @@ export async function staffChanged(tab: HrTab): Promise<void> {
   if (!isDialogWaiting() && currentScreen()?.route === 'hr') await callMember('switchHrTab', tab)
 }
 
-interface ProtectedAct<T> {
+interface ProtectedAction<T> {
   /** Identifies the record, so that a second click does nothing while the first one is running. */
   key: string
   title: string
@@ -37,8 +37,8 @@ interface ProtectedAct<T> {
 }
 
 /** Asks for a manager's password if the company requires one, then sends the request. */
-export function runProtected<T>(act: ProtectedAct<T>): Promise<void> {
-  const { key, title, question, method, path, body, tab, done, failed } = act
+export function runProtected<T>(action: ProtectedAction<T>): Promise<void> {
+  const { key, title, question, method, path, body, tab, done, failed } = action
   return runUnlessBusy(key, async () => {
     const password = await promptManagerPassword(title, question, undefined, question)
     if (!password) return

@@ -1,7 +1,7 @@
 import { getSystemTimezone, nowUtc } from '../../core/dates.ts'
 import { askServer } from '../../src/http/otherServers.ts'
 
-export interface HostRequest {
+export interface ServerRequest {
   method?: 'GET' | 'POST'
   headers?: Record<string, string>
   body?: unknown
@@ -15,9 +15,9 @@ export interface HostRequest {
 const MAX_ANSWER_BYTES = 10 * 1024 * 1024
 
 /** Sends a JSON request. Rejects if there is no answer. */
-export function hostFetch(
+export function requestServer(
   url: string,
-  { method, headers, body, timeoutMs, maxBytes = MAX_ANSWER_BYTES }: HostRequest = {},
+  { method, headers, body, timeoutMs, maxBytes = MAX_ANSWER_BYTES }: ServerRequest = {},
 ): Promise<Response> {
   return askServer(url, maxBytes, {
     method,
@@ -40,7 +40,7 @@ const HEALTH_TIMEOUT_MS = 2000
 
 export async function isAnswering(serverUrl: string, timeoutMs = HEALTH_TIMEOUT_MS): Promise<boolean> {
   try {
-    return (await hostFetch(`${serverUrl}/api/health`, { timeoutMs })).ok
+    return (await requestServer(`${serverUrl}/api/health`, { timeoutMs })).ok
   } catch {
     return false
   }

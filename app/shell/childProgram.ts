@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process'
 import { setTimeout as pause } from 'node:timers/promises'
-import type { Program, RunningProgram } from './shell.ts'
+import type { ChildProgram, RunningProgram } from './shell.ts'
 
 /** The message on which programs of this project shut down. On Windows a signal would kill them at once. */
 const SHUTDOWN_MESSAGE = 'shutdown'
@@ -8,7 +8,7 @@ const SHUTDOWN_MESSAGE = 'shutdown'
 /** Requests that the program is still answering after this time are abandoned. */
 const STOP_TIMEOUT_MS = 8000
 
-export function startProgram({ file, folder, env, printed, failed, ended }: Program): RunningProgram {
+export function startProgram({ file, folder, env, printed, failed, ended }: ChildProgram): RunningProgram {
   const child = spawn(process.execPath, [file], {
     cwd: folder,
     env,
