@@ -33,6 +33,9 @@ const NPM_OPTIONS = [
   '--loglevel=error',
 ]
 
+/** Installs from what npm has downloaded before. That is enough to go back to a previous version without internet. */
+const FROM_CACHE = ['--offline', '--loglevel=silent']
+
 /** Without internet, npm would try for minutes before the program starts with the previous packages. */
 const GIVE_UP_SOON = ['--fetch-retries=1', '--fetch-retry-mintimeout=1000', '--fetch-timeout=20000']
 
@@ -69,7 +72,7 @@ export async function preparePackages(task, run) {
 }
 
 const RETRY = `Check the internet connection, the free space on the disk, and whether you may write in the program's folder. Then start again.
-If this was an update, you can work in the meantime: unpack the previous version over this one.`
+To work in the meantime, unpack the version that ran last over this one.`
 
 /** The packages that a task needs on this platform and that do not have the version that `package-lock.json` names. */
 function findMissing(folder, task) {
@@ -138,11 +141,22 @@ async function install(task, run) {
   }
   console.log('Installing what the project needs (a minute at the first start) ...')
   const isUpdate = canRun(installed)
-  const callNpm = async (command, folder) => {
-    const options = isUpdate ? [...NPM_OPTIONS, ...GIVE_UP_SOON] : NPM_OPTIONS
-    const code = await run(process.execPath, [npm, ...command, ...options], {}, folder)
+  let isStopped = false
+  const noteStop = () => {
+    isStopped = true
+  }
+  const callNpm = async (command, folder, isComplete = () => true) => {
+    let code
+    for (const source of [FROM_CACHE, isUpdate ? GIVE_UP_SOON : []]) {
+      code = await run(process.execPath, [npm, ...command, ...NPM_OPTIONS, ...source], {}, folder)
+      // npm ends with 1 if Ctrl+C stops it while it installs.
+      if (isStopped) code = STOPPED_BY_USER[0]
+      if (STOPPED_BY_USER.includes(code)) break
+      if (code === 0 && isComplete()) return
+    }
     if (code !== 0) throw Object.assign(new Error(`npm ended with ${code}.`), { code })
   }
+  process.on('SIGINT', noteStop)
   try {
     await removeStaging()
     if (isUpdate) {
@@ -152,7 +166,8 @@ async function install(task, run) {
     }
     for (const name of ['package.json', 'package-lock.json', '.npmrc'])
       if (existsSync(join(root, name))) await cp(join(root, name), join(staging, name))
-    await callNpm(['install'], staging)
+    // npm reports success without optional packages that it cannot find.
+    await callNpm(['install'], staging, () => findMissing(staged, task).length === 0)
     const missing = findMissing(staged, task)
     if (missing.length > 0 && (isUpdate || !canRun(staged)))
       throw new Error(`${missing.join(', ')} could not be downloaded.`)
@@ -164,6 +179,7 @@ async function install(task, run) {
     if (existsSync(installed)) await move(installed, replaced)
     await move(staged, installed)
   } finally {
+    process.off('SIGINT', noteStop)
     if (!existsSync(installed) && existsSync(replaced)) await move(replaced, installed)
     await removeStaging()
   }

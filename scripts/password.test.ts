@@ -18,12 +18,13 @@ it('stores the link where a server finds it that uses another data folder than t
   }
   db.close()
   writeFileSync(configFile, JSON.stringify({ isConfigured: true, dataPath: known }))
-  const print = () => String(spawnSync(process.execPath, ['scripts/password.ts', ADMIN]).stdout)
+  const print = (name = ADMIN) => String(spawnSync(process.execPath, ['scripts/password.ts', name]).stdout)
   assert.match(print(), /No program is running with .*known/)
 
   await startServer({ QORVELIUM_DATA_DIR: used })
   const output = print()
-  assert.doesNotMatch(output, /No program is running/)
+  assert.doesNotMatch(output, /No program is running|QORVELIUM_DATA_DIR/)
+  assert.match(print('nobody'), /no user "nobody"[\s\S]*QORVELIUM_DATA_DIR/)
   const [, token = ''] = /token=(\w+)/.exec(output) ?? []
   assert.ok(centralDb.get('SELECT 1 FROM password_resets WHERE token = ?', sha256(token)))
 })

@@ -15,13 +15,18 @@ const isRunning = [db.getActivePath(), DEFAULT_DB_PATH].some((file) => {
   return isOpen
 })
 initDatabase()
-const links = resetLinksFor(process.argv[2] ?? '')
+const name = process.argv.slice(2).join(' ')
+const links = resetLinksFor(name)
 if (links.length > 0)
   console.log(
     `Open the link within 15 minutes, while the program is running. If its address is another one, replace that part of the link.\n${links.join('\n')}`,
   )
-else console.log(`Name a user, by his user name, mail address or id: npm run password -- NAME\n${listIds()}`)
-if (!isRunning)
+else {
+  if (name) console.log(`There is no user "${name}".`)
+  console.log(`Name a user, by his user name, mail address or id: npm run password -- NAME\n${listIds()}`)
+}
+if (!isRunning) console.log(`No program is running with ${db.getActivePath()}.`)
+if (!isRunning || links.length === 0)
   console.log(
-    `No program is running with ${db.getActivePath()}. If yours uses other data, set QORVELIUM_DATA_DIR and QORVELIUM_HOME here as for the program, and repeat this.`,
+    'If yours uses other data, set QORVELIUM_DATA_DIR and QORVELIUM_HOME here as for the program, and repeat this.',
   )

@@ -58,13 +58,19 @@ it(
   },
 )
 
-/** An npm that leaves this version of the package, or none, and ends with `code`. */
-const npmWith = (version: string | undefined, code = 0) => {
+/** An npm that leaves this version of the package, or none, and ends with `code`. It may have no internet. */
+const npmWith = (version: string | undefined, code = 0, isOnline = true) => {
   const change = version
     ? `require('node:fs').mkdirSync('node_modules/a', { recursive: true })
        require('node:fs').writeFileSync('node_modules/a/package.json', '{"version":"${version}"}')`
     : "require('node:fs').rmSync('node_modules/a', { recursive: true })"
-  write('npm.cjs', `if (process.argv[2] === 'install') { ${change} }\nprocess.exit(${code})`)
+  write(
+    'npm.cjs',
+    `// It reports success without optional packages that it has not downloaded before.
+     if (process.argv.includes('--offline') === ${isOnline}) process.exit(${isOnline ? 0 : 1})
+     if (process.argv[2] === 'install') { ${change} }
+     process.exit(${code})`,
+  )
   return join(project, 'npm.cjs')
 }
 
@@ -108,6 +114,8 @@ it('keeps the previous packages if an update fails, and starts unless they are t
     ['1.2.0', npmWith.bind(null, undefined), 5, '1.1.0', /The program uses the previous ones/],
     ['2.0.0', npmWith.bind(null, '2.0.0', 1), 1, '1.1.0', /Check the internet connection/],
     ['2.0.0', npmWith.bind(null, '2.0.0'), 5, '2.0.0', /^$/],
+    // Going back to a version whose packages npm still has needs no internet.
+    ['1.2.0', npmWith.bind(null, '1.2.0', 0, false), 5, '1.2.0', /^$/],
   ] as const) {
     need(needed)
     const result = await update(npm())

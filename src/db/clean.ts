@@ -37,13 +37,14 @@ function deletePlatformRecords(keptCompanies: readonly string[]): void {
   for (const table of PLATFORM_RECORDS) db.run(`DELETE FROM ${table} WHERE ${sql}`, ...params)
 }
 
-/** The id and name of each company, followed by those of its users, as lines of text. */
+/** The id and name of each company, followed by the ids, user names and names of its users, as lines of text. */
 export function listIds(): string {
   initDatabase()
   const lines = db.all<{ line: string }>(
     `SELECT id AS company, 0 AS is_user, id || '  ' || COALESCE(name, '') AS line FROM companies
      UNION ALL
-     SELECT company_id, 1, '  ' || id || '  ' || COALESCE(name, username, '') FROM users WHERE company_id IS NOT NULL
+     SELECT company_id, 1, CONCAT_WS('  ', '  ' || id, username, NULLIF(name, username)) FROM users
+     WHERE company_id IS NOT NULL
      ORDER BY company, is_user, line`,
   )
   return lines.map(({ line }) => line).join('\n')
