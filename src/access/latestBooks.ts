@@ -28,6 +28,9 @@ export interface LatestBooks extends Work {
 
 const NO_WORK: Work = { work_period_id: null, steps: null, worked_at: null }
 
+/** The books of a company that are elsewhere, if no version that records the place has worked with them yet. */
+const UNKNOWN_BOOKS: LatestBooks = { path: '', ...NO_WORK }
+
 interface Noticed {
   /** The latest action in the file at the last call. */
   actionId: string | undefined
@@ -141,12 +144,22 @@ export function newerBooks(companyId: string): LatestBooks | undefined {
   compared.set(file, results)
   if (!results.has(companyId)) {
     const latest = latestBooksOf(companyId)
-    const isOld =
-      latest && (companiesWithBooks().includes(companyId) ? lacksWork(file, latest) : !hasOwnPlatformFile())
-    results.set(companyId, isOld ? latest : undefined)
+    if (companiesWithBooks().includes(companyId))
+      results.set(companyId, latest && lacksWork(file, latest) ? latest : undefined)
+    else results.set(companyId, isMereCopy(latest) ? (latest ?? UNKNOWN_BOOKS) : undefined)
   }
   return results.get(companyId)
 }
+
+/**
+ * Whether the open file is the program's own, so that it only has a copy of a company without books. On the vendor's server,
+ * it also has new companies that have not begun their books yet.
+ */
+const isMereCopy = (latest: LatestBooks | undefined): boolean =>
+  !hasOwnPlatformFile() &&
+  (latest
+    ? latest.path !== db.getActivePath()
+    : !db.get("SELECT 1 FROM users WHERE is_super_admin = 1 AND status = 'ACTIVE'"))
 
 function lacksWork(file: Reader, { work_period_id, steps }: LatestBooks): boolean {
   const sql = 'SELECT 1 FROM work_periods WHERE id = ? AND steps >= ?'
@@ -180,11 +193,11 @@ export const areOpenBooksOld = (): boolean => companiesWithBooks().some((id) => 
 
 /**
  * Goes on with the open books, because an administrator has chosen them. After the next work in them, all others are old
- * copies, even those that contain more.
+ * copies, even those that contain more. `withoutBooks` are companies that only begin their books there.
  */
-export function acceptOpenBooks(): void {
+export function acceptOpenBooks(withoutBooks: readonly string[] = []): void {
   const path = db.getActivePath()
-  const companyIds = companiesWithBooks()
+  const companyIds = [...companiesWithBooks(), ...withoutBooks]
   for (const companyId of companyIds) record(companyId, { path, ...NO_WORK })
   // Also valid if the program's own file cannot be written. Otherwise the administrator would be asked again and again.
   compared.set(db.getDatabase(), new Map(companyIds.map((id) => [id, undefined])))

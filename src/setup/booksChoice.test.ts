@@ -13,7 +13,7 @@ import { createBackup } from '../backup/create.ts'
 import { resetBusinessData } from '../backup/reset.ts'
 import { restoreBackup } from '../backup/restore.ts'
 import { updateCompanyUser } from '../company/userMaintenance.ts'
-import { closeDatabase, DEFAULT_DB_PATH, db } from '../db/connections.ts'
+import { centralDb, closeDatabase, DEFAULT_DB_PATH, db } from '../db/connections.ts'
 import { dataConfigService } from '../db/dataLocation.ts'
 import { copyDirectorySync } from '../db/files.ts'
 import { appPaths } from '../db/paths.ts'
@@ -152,6 +152,22 @@ describe('an old copy of the books', () => {
     assert.throws(signIn, { code: 'OLD_BOOKS' })
     await choose('latest')
     assert.ok(signIn())
+  })
+
+  it('is also recognized there if only an earlier version has worked with the books', async () => {
+    const setVendor = (status: string) =>
+      centralDb.run('UPDATE users SET status = ? WHERE is_super_admin = 1', status)
+    db.switchPath(DEFAULT_DB_PATH)
+    db.run('DELETE FROM latest_books')
+    assert.ok(signIn(), "On the vendor's server, this can be a new company.")
+    closeDatabase()
+    setVendor('DISABLED')
+    assert.throws(signIn, { code: 'OLD_BOOKS' })
+    assert.equal((await choose('open'))?.latest.state, 'UNKNOWN')
+    assert.ok(signIn())
+    closeDatabase()
+    assert.ok(signIn())
+    setVendor('ACTIVE')
   })
 
   it('can be chosen for good if it is the program file, and the drive with the latest books is lost', async () => {

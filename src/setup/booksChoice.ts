@@ -28,7 +28,7 @@ export function chooseBooks({ body, ipAddress }: Ctx): Promise<BooksChoice | nul
 
     const state = stateOf(latest.path)
     const choice: BooksChoice = {
-      latest: { folder: folderOf(latest.path), workedUntil: latest.worked_at, state },
+      latest: { folder: latest.path && folderOf(latest.path), workedUntil: latest.worked_at, state },
       open: mayKeepOpenBooks(company.id, state)
         ? { folder: folderOf(db.getActivePath()), workedUntil: workedUntil(db) }
         : null,
@@ -43,10 +43,11 @@ export function chooseBooks({ body, ipAddress }: Ctx): Promise<BooksChoice | nul
 function mayKeepOpenBooks(companyId: string, latest: BooksChoice['latest']['state']): boolean {
   const inFile = companiesWithBooks()
   const isForOthers = inFile.length > 1 && isCustomer(companyId)
-  return inFile.includes(companyId) && !(isForOthers && latest === 'READY')
+  return (inFile.includes(companyId) || latest === 'UNKNOWN') && !(isForOthers && latest === 'READY')
 }
 
 function stateOf(latestPath: string): BooksChoice['latest']['state'] {
+  if (!latestPath) return 'UNKNOWN'
   if (isSameFile(latestPath, db.getActivePath())) return 'REPLACED'
   return existsSync(latestPath) ? 'READY' : 'MISSING'
 }
@@ -55,5 +56,5 @@ function stateOf(latestPath: string): BooksChoice['latest']['state'] {
 function goOnWithOpenBooks(companyId: string, { state, path }: { state: string; path: string }): void {
   if (state === 'READY') preserveUsers(db.getActivePath(), path)
   else updateUsersOfOldBooks(companyId)
-  acceptOpenBooks()
+  acceptOpenBooks([companyId])
 }

@@ -10,6 +10,8 @@ type Choice = 'latest' | 'open'
 const NOT_CHOSEN = 'تعذر فتح البيانات. أعد المحاولة.'
 
 const LATEST_TEXTS = {
+  UNKNOWN:
+    'لا يعرف البرنامج مكانها. افتح معالج الإعداد أدناه على جهاز الخادم، واختر "فتح منشأة موجودة من مجلدها". وإن كانت المنشأة جديدة ولا بيانات لها بعد فتابع بالمفتوحة الآن.',
   READY: '',
   REPLACED:
     'كانت في المجلد نفسه، ثم وُضعت مكانها النسخة الأقدم. إن لم يُقصد ذلك فأوقف البرنامج وأعد الملف الأحدث، أو تابع بالمفتوحة ثم استعد أحدث نسخة احتياطية.',
@@ -37,7 +39,7 @@ export async function askForBooks(credentials: object, signInAgain: () => Promis
   showAlert(
     html`<div class="choices">
       <strong>البيانات المفتوحة الآن ليست أحدث بيانات المنشأة. بأيها تتابعون العمل؟</strong>
-      ${described('الأحدث', latest)}
+      ${latest.folder && described('الأحدث', latest)}
       ${LATEST_TEXTS[latest.state] && html`<p>${LATEST_TEXTS[latest.state]}</p>`}
       ${latest.state === 'READY' && button('latest', 'افتح الأحدث', 'btn-primary')}
       ${
