@@ -183,7 +183,7 @@ function assertBooksHere(companyId: string): void {
 function assertLatestBooks(companyId: string, account: Account<UserRow>): void {
   if (!newerBooks(companyId)) return
   const notLatest = 'البيانات المفتوحة على الخادم ليست أحدث بيانات المنشأة.'
-  const chooser = isGuest(companyId) ? 'مدير المنشأة المالكة لهذا الخادم' : 'مدير المنشأة'
+  const chooser = isGuest(companyId) ? 'مدير المنشأة المالكة لهذا الخادم' : 'مستخدم بدور "مدير الشركة"'
   throw mayChooseBooks(account)
     ? refusal('OLD_BOOKS', `${notLatest} اختر بأي البيانات تتابع المنشأة العمل.`)
     : refusal('OLD_BOOKS_OPEN', `${notLatest} ليسجّل ${chooser} الدخول أولاً، فيختار بأيها يتابع الجميع العمل.`)

@@ -24,7 +24,7 @@ export function chooseBooks({ body, ipAddress }: Ctx): Promise<BooksChoice | nul
     const latest = newerBooks(company.id)
     if (!latest) return null
     if (!mayChooseBooks(account))
-      throw new Refusal('يختار مدير المنشأة وحده بأي البيانات تتابع المنشأة العمل.', { status: 403 })
+      throw new Refusal('يختار مدير الشركة وحده بأي البيانات تتابع المنشأة العمل.', { status: 403 })
 
     const state = stateOf(latest.path)
     const choice: BooksChoice = {

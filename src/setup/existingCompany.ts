@@ -65,7 +65,8 @@ export const shown = ({ name, warning }: FoundCompany) => ({ name, ...(warning &
 
 /** Finds the company that a user wants to open again, and its folder. */
 export function companyToOpen(named: unknown): { folder: string; company: FoundCompany } {
-  assertNotInUse(named)
+  if (isActive(named))
+    throw folderRefusal('هذا المجلد مفتوح على هذا الخادم بالفعل. سجّل الدخول، أو اختر مجلداً آخر.')
   const folder = existingFolder(named)
   const company = companyIn(folder)
   if (company) return { folder, company }
@@ -74,9 +75,13 @@ export function companyToOpen(named: unknown): { folder: string; company: FoundC
   )
 }
 
-/** Refuses the folder of the company that is already open and set up. */
+/** Whether a folder is that of the company that is already open and set up. */
+const isActive = (named: unknown): named is string =>
+  typeof named === 'string' && isInUse(named) && getSetupStatus().isConfigured
+
+/** A new company must not overwrite the open one. */
 export function assertNotInUse(named: unknown): void {
-  if (typeof named !== 'string' || !isInUse(named) || !getSetupStatus().isConfigured) return
+  if (!isActive(named)) return
   const folder = resolve(named)
   throw new Refusal(
     `مسار التخزين المحدد (${folder}) يحتوي بالفعل على قاعدة بيانات نشطة. لحماية بياناتك المحاسبية القائمة ومنع الكتابة فوقها، يرجى اختيار مسار تخزين مختلف للمنشأة الجديدة (مثل: ${folder} 2) أو تسجيل الدخول للمنشأة الحالية.`,

@@ -50,6 +50,7 @@ it('the server switches between companies, each with its own books and users', (
   assert.deepEqual(examineFolder(dataDir).company, { name: 'شركة النيل للتجارة والتوزيع' })
   for (const place of [ofoq, `${ofoq}/`])
     assert.throws(() => examineFolder(place), { code: 'COMPANY_EXISTS_IN_PATH', message: /ofoq 2\)/ })
+  assert.throws(() => reopen(ofoq, MONA), /مفتوح على هذا الخادم بالفعل. سجّل الدخول/)
 
   // Only an administrator of that company can open it, and a failed attempt changes nothing.
   for (const admin of [MONA, { ...SALMA, password: 'wrong' }, { username: 'clerk', password: PASSWORD }])

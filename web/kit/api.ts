@@ -159,8 +159,11 @@ interface Envelope<T> {
 
 function readEnvelope<T>(status: number, text: string): Answer<T> {
   const envelope = parseEnvelope<T>(text)
-  if (typeof envelope?.success !== 'boolean')
-    return refused(`وصل من الخادم رد غير مفهوم (${status}). أعد المحاولة بعد قليل.`, 'NO_JSON', status)
+  if (typeof envelope?.success !== 'boolean') {
+    // A reverse proxy answers so while the server behind it is stopped.
+    const reason = [502, 503, 504].includes(status) ? 'الخادم لا يرد الآن' : 'وصل من الخادم رد غير مفهوم'
+    return refused(`${reason} (${status}). أعد المحاولة بعد قليل.`, 'NO_JSON', status)
+  }
 
   const { success, data, error, message = error, code, remedy, aside } = envelope
   if (aside) showSuccessWarning(aside)

@@ -14,17 +14,21 @@ const WITHOUT_MAIL = html`<p>اطلب من مدير المنشأة تعيين ك
   <p><b class="code">npm run password admin</b></p>
   <p>ثم افتح هناك الرابط الذي يظهر. للمساعدة اتصل بالدعم الفني: <bdi dir="ltr">${CONTACT.supportPhone}</bdi></p>`
 
+function hideRequest(): void {
+  for (const id of ['intro', 'requestForm']) byId(id).hidden = true
+}
+
 /** If the server cannot send mail, as most cannot, the page shows the other ways instead of the form. */
 async function showWaysWithoutMail(): Promise<void> {
   const status = await callApi<SetupOffer>('GET', 'setup/status')
   if (!status.ok || status.data.sendsMail) return
-  for (const id of ['intro', 'requestForm']) byId(id).hidden = true
+  hideRequest()
   showAlert(html`<p>لا يرسل هذا الخادم رسائل بريد إلكتروني.</p>${WITHOUT_MAIL}`, 'warning')
 }
 
 function enterToken(token = ''): void {
   hideAlert()
-  byId('requestForm').hidden = true
+  hideRequest()
   byId('resetForm').hidden = false
   byId<HTMLInputElement>('token').value = token
   byId(token ? 'newPassword' : 'token').focus()

@@ -206,6 +206,7 @@ test('a host with a company asks before it becomes a workstation, and shows its 
   await page.locator('#btnLanConfig').click()
   // The servers of tests accept only their own computer.
   await page.locator('#lanServerIpsList', { hasText: 'لا تستطيع الأجهزة الأخرى الاتصال' }).waitFor()
+  assert.equal(await page.locator('#lanPairingField').isVisible(), false)
   await page.route('**/api/lan/status', async (route) => {
     const answer = await (await route.fetch()).json()
     answer.data.localAddresses = [{ address: '192.168.1.9' }]
@@ -215,6 +216,7 @@ test('a host with a company asks before it becomes a workstation, and shows its 
   await page.locator('#btnLanConfig').click()
   const hostUrl = `http://192.168.1.9:${new URL(url).port}`
   await page.locator('#lanServerIpsList', { hasText: hostUrl }).waitFor()
+  await page.locator('#lanPairingField').waitFor()
   await page.locator('#radioRoleClient').check()
   await waitForValue(() => page.locator('#lanServerUrlInput').inputValue(), '192.168.1.20:3000')
   await page.locator('#btnSaveLanConfig').click()

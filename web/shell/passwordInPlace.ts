@@ -70,7 +70,7 @@ function openPasswordDialog(): Question {
     dialog,
     html`<form novalidate ${act('submit', submitPassword)}>
       <h2 class="card-title">${icon('lock')}انتهت جلسة العمل</h2>
-      <p>${bidi(`ما كتبته ما زال هنا ولم يضع منه شيء. أدخل كلمة مرور ${name} للمتابعة من حيث توقفت.`)}</p>
+      <p>${bidi(`ما كتبته ما زال هنا ولم يضع منه شيء. أدخل كلمة مرور ${name} للمتابعة من حيث توقفت، أو الجديدة إن غيّرها المدير.`)}</p>
       <input type="text" name="username" autocomplete="username" value="${username || email}" hidden>
       ${field(
         { id: 'session-password', label: 'كلمة المرور', required: true },

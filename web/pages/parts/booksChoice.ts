@@ -38,13 +38,17 @@ export async function askForBooks(credentials: object, signInAgain: () => Promis
     html`<button type="button" class="btn ${look}" ${act('click', choose, choice)}>${label}</button>`
   showAlert(
     html`<div class="choices">
-      <strong>البيانات المفتوحة الآن ليست أحدث بيانات المنشأة. بأيها تتابعون العمل؟</strong>
-      ${latest.folder && described('الأحدث', latest)}
+      <strong>${
+        open
+          ? 'البيانات المفتوحة الآن ليست أحدث بيانات المنشأة. بأيها تتابعون العمل؟'
+          : 'بيانات المنشأة ليست مفتوحة الآن.'
+      }</strong>
+      ${latest.folder && described(open ? 'الأحدث' : 'آخر مجلد عملتم به', latest)}
       ${LATEST_TEXTS[latest.state] && html`<p>${LATEST_TEXTS[latest.state]}</p>`}
       ${latest.state === 'READY' && button('latest', 'افتح الأحدث', 'btn-primary')}
       ${
         open &&
-        html`${described('المفتوحة الآن، وينقصها ما سُجّل بعد ذلك', open)}
+        html`${described('المفتوحة الآن، وينقصها آخر ما سُجّل', open)}
           ${button('open', 'تابع بالمفتوحة الآن')}`
       }
     </div>`,
@@ -53,4 +57,8 @@ export async function askForBooks(credentials: object, signInAgain: () => Promis
 }
 
 const described = (name: string, { folder, workedUntil }: BooksState): Html =>
-  html`<p>${name}: ${workedUntil && html`آخر عمل فيها <bdi>${formatDateTime(workedUntil)}</bdi>`}<br /><bdi dir="ltr">${folder}</bdi></p>`
+  html`<p>
+    <strong>${name}</strong>
+    ${workedUntil && html`<br />آخر عمل فيها: <bdi>${formatDateTime(workedUntil)}</bdi>`}
+    <br /><bdi dir="ltr">${folder}</bdi>
+  </p>`

@@ -90,7 +90,8 @@ async function loadLanConfig(): Promise<void> {
     network = completeNetworkConfig(known?.config)
     if (![hostRole, clientRole, address].some((field) => edited.has(field))) showRole(network)
     if (!edited.has(autostart)) autostart.checked = startup?.openAtLogin ?? autostart.checked
-    showHost(status.ok ? status.data : {}, known?.localIps)
+    // A workstation's status comes from its host.
+    showHost(status.ok && network.mode !== 'client' ? status.data : {}, known?.localIps)
   } catch (error) {
     console.warn('LAN config load warning:', error)
   }
@@ -115,14 +116,15 @@ function showHost(
 ): void {
   port = host.port ?? port
   company = host.company
-  // A workstation's status comes from its host.
-  const known = (network.mode !== 'client' && localAddresses) || own
-  const lines =
-    known.length > 0
-      ? known.map(({ address }) => html`<li>http://${address}:${port}</li>`)
-      : html`<li dir="rtl">${UNREACHABLE_HOST}</li>`
+  const known = localAddresses ?? own
+  const isReachable = known.length > 0
+  const lines = isReachable
+    ? known.map(({ address }) => html`<li>http://${address}:${port}</li>`)
+    : html`<li dir="rtl">${UNREACHABLE_HOST}</li>`
   render(byId('lanServerIpsList'), html`${lines}`)
-  if (pairingToken) pairingCode.value = known.length > 0 ? pairingToken : ''
+  pairingCode.value = (isReachable && pairingToken) || ''
+  byId('lanServerIpsHint').hidden = !isReachable
+  byId('lanPairingField').hidden = !pairingCode.value
   const warning = byId('lanBackupWarningBox')
   warning.textContent = backupStatus?.warning ?? ''
   warning.hidden = !backupStatus?.warning
@@ -168,7 +170,6 @@ async function toggleAutostart(enabled: boolean): Promise<void> {
 }
 
 async function copyPairingCode(): Promise<void> {
-  if (!pairingCode.value) return
   if (await copyText(pairingCode.value)) showToast('تم نسخ رمز الاقتران السريع إلى الحافظة!', 'success')
   else pairingCode.select()
 }
