@@ -6,7 +6,6 @@
  * that grows during the work. The program's own file records in `latest_books` how far the work on each company has
  * come, and in which file. Books that lack this work are an old copy. Dates are only shown, because clocks can be wrong.
  */
-import { randomUUID } from 'node:crypto'
 import { existsSync } from 'node:fs'
 import { nowUtc } from '../../core/dates.ts'
 import type { Connection } from '../db/connection.ts'
@@ -31,14 +30,8 @@ const NO_WORK: Work = { work_period_id: null, steps: null, worked_at: null }
 /** The books of a company that are elsewhere, if no version that records the place has worked with them yet. */
 const UNKNOWN_BOOKS: LatestBooks = { path: '', ...NO_WORK }
 
-interface Noticed {
-  /** The latest action in the file at the last call. */
-  actionId: string | undefined
-  /** The period of the work since the file was opened. */
-  periodId?: string
-}
-
-const noticed = new WeakMap<Connection, Noticed>()
+/** The period of the work in each file since it was opened, if there was any. */
+const openPeriods = new WeakMap<Connection, string | undefined>()
 
 /**
  * Records the work since the last call. The program's own file follows one call later: after a power cut, the books may
@@ -46,26 +39,32 @@ const noticed = new WeakMap<Connection, Noticed>()
  */
 export function recordLatestBooks(): void {
   if (!hasOwnPlatformFile() || areOpenBooksOld()) return
+  const { action_id, ...latest } = latestWork(db)
   const path = db.getActivePath()
-  for (const companyId of companiesWithBooks()) record(companyId, { path, ...latestWork(db) })
+  for (const companyId of companiesWithBooks()) record(companyId, { path, ...latest })
 
+  const file = db.getDatabase()
+  const isFirstCall = !openPeriods.has(file)
+  let periodId = openPeriods.get(file)
   const actionId = latestAction(db)?.id
-  const before = noticed.get(db.getDatabase()) ?? { actionId }
-  if (before.actionId === actionId) noticed.set(db.getDatabase(), before)
-  else addStep({ actionId, periodId: before.periodId })
+  if (actionId && actionId !== action_id) {
+    periodId ??= actionId
+    addStep(periodId, actionId)
+  }
+  // The first call can only find earlier work, such as that of an earlier version, which other copies can contain too.
+  openPeriods.set(file, isFirstCall ? undefined : periodId)
 }
 
-function addStep({ actionId, periodId = randomUUID() }: Noticed): void {
+const addStep = (periodId: string, actionId: string) =>
   ignoreDamage(() =>
     db.run(
-      `INSERT INTO work_periods (id, steps, worked_at) VALUES (?, 1, ?)
-       ON CONFLICT (id) DO UPDATE SET steps = steps + 1, worked_at = excluded.worked_at`,
+      `INSERT INTO work_periods (id, steps, worked_at, action_id) VALUES (?, 1, ?, ?)
+       ON CONFLICT (id) DO UPDATE SET steps = steps + 1, worked_at = excluded.worked_at, action_id = excluded.action_id`,
       periodId,
       nowUtc(),
+      actionId,
     ),
   )
-  noticed.set(db.getDatabase(), { actionId, periodId })
-}
 
 /** Records all work before the files are closed. */
 export function recordLastWork(): void {
@@ -76,8 +75,9 @@ export function recordLastWork(): void {
 type Reader = Pick<Db, 'get'>
 
 /** Files of earlier versions do not have the table yet. */
-function latestWork(file: Reader): Work {
-  const latest = 'SELECT id AS work_period_id, steps, worked_at FROM work_periods ORDER BY rowid DESC LIMIT 1'
+function latestWork(file: Reader): Work & { action_id?: string } {
+  const latest =
+    'SELECT id AS work_period_id, steps, worked_at, action_id FROM work_periods ORDER BY rowid DESC LIMIT 1'
   return ignoreDamage(() => hasTable(file, 'work_periods') && file.get<Work>(latest)) || NO_WORK
 }
 
@@ -161,9 +161,14 @@ const isMereCopy = (latest: LatestBooks | undefined): boolean =>
     ? latest.path !== db.getActivePath()
     : !db.get("SELECT 1 FROM users WHERE is_super_admin = 1 AND status = 'ACTIVE'"))
 
+/** A period has the id of its first action, which proves its first step. */
 function lacksWork(file: Reader, { work_period_id, steps }: LatestBooks): boolean {
   const sql = 'SELECT 1 FROM work_periods WHERE id = ? AND steps >= ?'
-  const hasWork = () => hasTable(file, 'work_periods') && file.get(sql, work_period_id, steps) !== undefined
+  const hasWork = () =>
+    Boolean(
+      (hasTable(file, 'work_periods') && file.get(sql, work_period_id, steps)) ||
+        (steps === 1 && file.get('SELECT 1 FROM audit_logs WHERE id = ?', work_period_id)),
+    )
   return work_period_id !== null && ignoreDamage(hasWork) === false
 }
 
@@ -201,5 +206,4 @@ export function acceptOpenBooks(withoutBooks: readonly string[] = []): void {
   for (const companyId of companyIds) record(companyId, { path, ...NO_WORK })
   // Also valid if the program's own file cannot be written. Otherwise the administrator would be asked again and again.
   compared.set(db.getDatabase(), new Map(companyIds.map((id) => [id, undefined])))
-  noticed.set(db.getDatabase(), { actionId: latestAction(db)?.id })
 }

@@ -240,7 +240,8 @@ export const BASE_TABLES: readonly Table[] = [
     name: 'work_periods',
     columns: `id TEXT PRIMARY KEY,
       steps INTEGER NOT NULL,
-      worked_at TEXT NOT NULL`,
+      worked_at TEXT NOT NULL,
+      action_id TEXT NOT NULL`,
   },
   {
     name: 'latest_books',

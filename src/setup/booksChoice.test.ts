@@ -21,6 +21,7 @@ import { insertRow } from '../db/rows.ts'
 import type { Ctx } from '../http/context.ts'
 import { chooseBooks } from './booksChoice.ts'
 import { completeFirstRun } from './firstRun.ts'
+import { reopenCompany } from './reopen.ts'
 import { registerTenant } from './signUp.ts'
 import type { BooksChoice } from './types.ts'
 
@@ -46,9 +47,11 @@ const signIn = (user = ADMIN) =>
   authenticateDesktopUser({ companyEmail, ...user, clientIp: '10.0.0.7' }).token
 const choose = (choice?: string, user = ADMIN) =>
   chooseBooks({ body: { companyEmail, ...user, choice }, ipAddress: '10.0.0.7' } as unknown as Ctx)
+const addCustomer = () =>
+  logAudit({ companyId, action: 'CUSTOMER_CREATED', module: 'SALES', entityType: 'Customer' })
 const work = () => {
   recordLastWork()
-  logAudit({ companyId, action: 'CUSTOMER_CREATED', module: 'SALES', entityType: 'Customer' })
+  addCustomer()
   recordLastWork()
 }
 /** Copies the open folder, as users do while the program is closed. */
@@ -95,6 +98,15 @@ describe('an old copy of the books', () => {
     assert.ok(signIn(clerk))
     assert.equal(dataConfigService.loadConfig().dataPath, books)
     assert.equal(await choose(), null)
+  })
+
+  it('is recognized even if the program was killed right after the work that it lacks', () => {
+    copyTo(books, copy)
+    addCustomer()
+    closeDatabase()
+    recordLastWork()
+    db.switchPath(fileIn(copy))
+    assert.throws(signIn, { code: 'OLD_BOOKS' })
   })
 
   it('can be chosen only by the present administrators, and its users keep their present rights', async () => {
@@ -184,6 +196,28 @@ describe('an old copy of the books', () => {
     assert.ok(signIn())
     copyTo(copy, books)
   })
+})
+
+it('recognizes old copies from before an update, and complete ones', () => {
+  copyTo(books, copy)
+  addCustomer()
+  // Earlier versions keep no records of the work.
+  db.run('DELETE FROM work_periods')
+  centralDb.run('DELETE FROM latest_books')
+  copyTo(books, join(home, 'complete'))
+  recordLastWork()
+  db.switchPath(fileIn(join(home, 'complete')))
+  assert.ok(signIn())
+  db.switchPath(fileIn(copy))
+  assert.throws(signIn, { code: 'OLD_BOOKS' })
+})
+
+it('takes no complete copy for an old one after another was opened', () => {
+  copyTo(books, copy)
+  reopenCompany({ storage: { dataPath: copy }, admin: ADMIN }, caller)
+  recordLastWork()
+  db.switchPath(fileIn(books))
+  assert.ok(signIn())
 })
 
 it('takes no restored, emptied or shortened books for an old copy', () => {
