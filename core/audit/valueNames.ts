@@ -15,8 +15,8 @@ import {
   SUPPLIER_TYPES,
   USER_STATES,
 } from '../choices.ts'
+import { countries, currencies, timezones } from '../countries.ts'
 import { EXPENSE_METHODS, PAYMENT_METHODS } from '../paymentMethods.ts'
-import { countries, currencies, timezones } from '../places.ts'
 import { REFERENCE_TYPE_LABELS_AR } from '../referenceTypes.ts'
 import { FINANCIAL_SECTIONS } from '../statements.ts'
 import { type Dictionary, dictionary, plainCode } from './dictionary.ts'

@@ -184,7 +184,7 @@ export function companiesWithBooks(): string[] {
  * which had their books in the file until now, are deleted too if they are gone, so that they can sign up
  * again; a company that the platform has closed stays closed.
  */
-export function deleteUnknownUsers(before: readonly string[]): void {
+export function deleteUsersMissingInBooks(before: readonly string[]): void {
   const idsIn = (table: string) =>
     new Set(db.all<{ id: string }>(`SELECT id FROM ${table}`).map(({ id }) => id))
   const companies = idsIn('companies')

@@ -23,7 +23,7 @@ import {
   isInUse,
   partFileOf,
   removeIfPossible,
-  withTemporaryDatabase,
+  withTemporaryFile,
 } from './places.ts'
 import { enterStage } from './stages.ts'
 import { validateBackupFile } from './validate.ts'
@@ -52,7 +52,7 @@ export function createBackup(destination = '', live = db.getActivePath()): Backu
   const filePath = resolveDestination(destination, live)
   const draft = partFileOf(filePath)
   try {
-    const { metadata, leftOut } = withTemporaryDatabase('snapshot', (snapshot) => {
+    const { metadata, leftOut } = withTemporaryFile('snapshot', (snapshot) => {
       takeSnapshot(live, snapshot)
       const copy = new Connection(snapshot, [])
       try {

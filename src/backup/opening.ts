@@ -6,7 +6,7 @@ import { computeFileHash, explainFileError, readInParts, statOf, writeInParts } 
 import { diskSpaceOf } from '../db/storageReport.ts'
 import { Refusal } from '../http/refusal.ts'
 import { decoded, type Encoded, encodedText, lengthOf, readDocument } from './document.ts'
-import { decryptOldPackage } from './oldPackages.ts'
+import { decryptPackage } from './encryptedPackages.ts'
 import { PACKAGE_FORMAT, PACKAGE_VERSION } from './package.ts'
 import { getDefaultBackupDir, isInUse } from './places.ts'
 import { enterStage } from './stages.ts'
@@ -44,7 +44,7 @@ export function openBackup(file: string, password: string, live: string, target:
   if (members.version === PACKAGE_VERSION || members.encryption === 'NONE')
     return unpack(file, members, target)
   if (members.ciphertext && members.iv) {
-    const metadata = decryptOldPackage(file, members, password, target)
+    const metadata = decryptPackage(file, members, password, target)
     if (metadata) return { metadata: { ...metadata, isLegacyEncrypted: true }, attachments: {} }
   }
   throw new Refusal('إصدار النسخة الاحتياطية غير مدعوم أو تالف.')

@@ -2,7 +2,7 @@
 import { randomBytes } from 'node:crypto'
 import { existsSync, mkdirSync, readdirSync, rmSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
-import { backupsOf } from '../db/backupFiles.ts'
+import { backupFolderOf } from '../db/backupFiles.ts'
 import { CENTRAL_DB_PATH } from '../db/central.ts'
 import { DEFAULT_DB_DIR, DEFAULT_DB_PATH, db } from '../db/connections.ts'
 import { isSameFile, normalizeTypedPath, retryWhileLocked, statOf } from '../db/files.ts'
@@ -11,7 +11,7 @@ import { backupFolders } from '../db/storageReport.ts'
 
 /** The folder for packages and safety copies. It is created if it is missing. */
 export function getDefaultBackupDir(live = db.getActivePath()): string {
-  const folder = backupsOf(live)
+  const folder = backupFolderOf(live)
   try {
     mkdirSync(folder, { recursive: true })
   } catch {
@@ -65,10 +65,10 @@ export function localTime(time: Date, until: 'minute' | 'second'): string {
 const uniqueName = (prefix: string): string => `${prefix}_${Date.now()}_${randomBytes(4).toString('hex')}`
 
 /**
- * Runs `work` with the path of a temporary database, and deletes it afterwards. It lies in a folder that no
+ * Runs `work` with the path of a temporary file, and deletes it afterwards. It lies in a folder that no
  * other server cleans up.
  */
-export function withTemporaryDatabase<T>(purpose: 'snapshot' | 'verify', work: (file: string) => T): T {
+export function withTemporaryFile<T>(purpose: 'snapshot' | 'verify', work: (file: string) => T): T {
   const folder = join(DEFAULT_DB_DIR, uniqueName(`qorvelium_${purpose}`))
   mkdirSync(folder, { recursive: true, mode: 0o700 })
   try {

@@ -18,8 +18,8 @@ import '../ledger/chart/linked.ts'
 import { registerTenant } from '../setup/signUp.ts'
 import { createBackup } from './create.ts'
 import { getDefaultBackupDir } from './places.ts'
+import { prepareRestore } from './preparation.ts'
 import { completeRestore, restoreBackup } from './restore.ts'
-import { stageBackup } from './staging.ts'
 import { validateForRestore } from './validate.ts'
 
 const { home } = appPaths()
@@ -178,13 +178,13 @@ describe('a restore that fails', () => {
   const backups = () => readdirSync(getDefaultBackupDir()).filter((name) => name.endsWith('.bak'))
 
   it('changes nothing if another database was opened meanwhile', () => {
-    const staged = stageBackup(backUp('a', 'b'), '', live())
+    const prepared = prepareRestore(backUp('a', 'b'), '', live())
     const first = live()
     const second = join(home, 'second.db')
-    copyFileSync(staged.database, second)
+    copyFileSync(prepared.database, second)
     db.switchPath(second)
     rename('second')
-    assert.throws(() => completeRestore(staged), /لم يتم استبدال أي بيانات/)
+    assert.throws(() => completeRestore(prepared), /لم يتم استبدال أي بيانات/)
     assert.equal(nameNow(), 'second')
     db.switchPath(first)
     assert.equal(nameNow(), 'b')

@@ -13,7 +13,7 @@ import {
   statSync,
 } from 'node:fs'
 import { join } from 'node:path'
-import { companiesWithBooks, deleteUnknownUsers } from '../access/companyCopies.ts'
+import { companiesWithBooks, deleteUsersMissingInBooks } from '../access/companyCopies.ts'
 import { acceptOpenBooks } from '../access/latestBooks.ts'
 import { preserveUsers } from '../access/restored.ts'
 import { restoreMissingActions } from '../audit/backOffice.ts'
@@ -26,8 +26,8 @@ import { broadcast } from '../http/events.ts'
 import { Refusal } from '../http/refusal.ts'
 import type { ValidBackup } from './contents.ts'
 import { attachmentsDir, getDefaultBackupDir, removeIfPossible } from './places.ts'
+import { type PreparedRestore, prepareRestore } from './preparation.ts'
 import { enterStage } from './stages.ts'
-import { type StagedBackup, stageBackup } from './staging.ts'
 
 type Counts = Pick<ValidBackup, 'companyName' | 'accountsCount' | 'journalsCount' | 'invoicesCount'>
 
@@ -48,7 +48,7 @@ const failure = (message: string, code?: string): Refusal => new Refusal(message
  * database cannot be replaced, the previous one is put back.
  */
 export function restoreBackup(file: string, password = ''): RestoreResult {
-  return completeRestore(stageBackup(file, password, db.getActivePath()))
+  return completeRestore(prepareRestore(file, password, db.getActivePath()))
 }
 
 /** The last step of a restore. It blocks all other requests, so it must be short. */
@@ -58,7 +58,7 @@ export function completeRestore({
   database,
   attachments,
   contents,
-}: StagedBackup): RestoreResult {
+}: PreparedRestore): RestoreResult {
   enterStage('exchange')
   const before = companiesWithBooks()
   const safetyBackupPath = join(getDefaultBackupDir(live), `qorvelium_pre_restore_safety_${Date.now()}.bak`)
@@ -74,7 +74,7 @@ export function completeRestore({
   } finally {
     removeIfPossible(folder)
   }
-  deleteUnknownUsers(before)
+  deleteUsersMissingInBooks(before)
   restoreAuditEntries()
   broadcast(null, {
     type: 'RECORD_MUTATED',

@@ -17,7 +17,7 @@ import {
   validateBackupInWorker,
 } from './workerQueue.ts'
 import './daily.ts'
-import { PASSWORD_REQUIRED } from './oldPackages.ts'
+import { PASSWORD_REQUIRED } from './encryptedPackages.ts'
 import { openFolder } from './openFolder.ts'
 import { backupNamed } from './places.ts'
 import { resetBusinessData } from './reset.ts'

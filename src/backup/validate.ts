@@ -3,9 +3,9 @@ import { db } from '../db/connections.ts'
 import { explainFileError } from '../db/files.ts'
 import { Refusal } from '../http/refusal.ts'
 import { assertHasCompany, checkDatabase, type ValidBackup } from './contents.ts'
-import { PASSWORD_REQUIRED } from './oldPackages.ts'
+import { PASSWORD_REQUIRED } from './encryptedPackages.ts'
 import { openBackup } from './opening.ts'
-import { withTemporaryDatabase } from './places.ts'
+import { withTemporaryFile } from './places.ts'
 
 export interface InvalidBackup {
   valid: false
@@ -31,7 +31,7 @@ export const validateForRestore = (file: string, password: string, live: string)
   outcomeOf(() => assertHasCompany(readBackup(file, password, live)))
 
 const readBackup = (file: string, password: string, live: string): ValidBackup =>
-  withTemporaryDatabase('verify', (copy) => {
+  withTemporaryFile('verify', (copy) => {
     const { metadata } = openBackup(file, password, live, copy)
     return checkDatabase(copy, basename(file), metadata)
   })

@@ -2,11 +2,11 @@
 import { parentPort } from 'node:worker_threads'
 import { Refusal } from '../http/refusal.ts'
 import { createBackup } from './create.ts'
+import { prepareRestore } from './preparation.ts'
 import { onStage, type Stage } from './stages.ts'
-import { stageBackup } from './staging.ts'
 import { validateForRestore } from './validate.ts'
 
-const tasks = { createBackup, validateForRestore, stageBackup }
+const tasks = { createBackup, validateForRestore, prepareRestore }
 
 export type Tasks = typeof tasks
 

@@ -3,7 +3,7 @@
  * meanwhile. One operation runs at a time, because each needs the whole database file; the others wait in a
  * queue.
  *
- * `create.ts` writes a backup and `validate.ts` checks one. A restore has two parts: `staging.ts` prepares
+ * `create.ts` writes a backup and `validate.ts` checks one. A restore has two parts: `preparation.ts` prepares
  * the new files in the thread, then `restore.ts` exchanges the live files for them here.
  */
 import { on } from 'node:events'
@@ -52,7 +52,7 @@ export const validateBackupInWorker = (file: string, password = ''): Promise<Bac
  */
 export const restoreBackupInWorker = (file: string, password = ''): Promise<RestoreResult> =>
   runExclusivelyOnSameData('restore', async () =>
-    completeRestore(await runInWorker('stageBackup', file, password, db.getActivePath())),
+    completeRestore(await runInWorker('prepareRestore', file, password, db.getActivePath())),
   )
 
 /** Runs `work` when all earlier operations on the database file have finished. */

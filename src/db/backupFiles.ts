@@ -14,7 +14,7 @@ export interface BackupFile {
 }
 
 /** The folder into which backups of a database are written. */
-export const backupsOf = (database: string): string => join(dirname(database), 'backups')
+export const backupFolderOf = (database: string): string => join(dirname(database), 'backups')
 
 const MINUTE_MS = 60_000
 

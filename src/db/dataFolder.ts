@@ -1,7 +1,7 @@
 /** Checks whether a folder is suitable for company data, and creates its subfolders. */
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import { isAbsolute, join, resolve, sep } from 'node:path'
-import { backupsOf } from './backupFiles.ts'
+import { backupFolderOf } from './backupFiles.ts'
 import { companyDbFile, companyDbPath, dataConfigService } from './dataLocation.ts'
 import {
   assertWritable,
@@ -127,7 +127,7 @@ const warningFor = (folder: string): string =>
     'الخاصة بنظام VUVIDAZUR AZE التابع لشركتك.',
     '',
     'النسخ الاحتياطية محفوظة في المجلد التالي، فانسخه إلى قرص آخر بانتظام:',
-    backupsOf(companyDbPath(folder)),
+    backupFolderOf(companyDbPath(folder)),
     '',
     'يرجى عدم حذف أو نقل أي ملفات من هذا المجلد يدوياً.',
     'لتغيير موقع هذا المجلد بأمان، استخدم أداة النقل المدمجة في إعدادات النظام داخل البرنامج.',

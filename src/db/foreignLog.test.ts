@@ -4,7 +4,7 @@ import { dirname, join } from 'node:path'
 import { it, mock } from 'node:test'
 import { waitUntil } from '../../tests/waiting.ts'
 import { checkpointCount, startCheckpoint } from './backgroundCheckpoints.ts'
-import { backupsOf } from './backupFiles.ts'
+import { backupFolderOf } from './backupFiles.ts'
 import { Connection } from './connection.ts'
 import { appPaths } from './paths.ts'
 
@@ -69,7 +69,7 @@ it('after a power cut, the log completes its own database and leaves other copie
     assert.equal(countIn(replaced), count)
     assert.ok(!existsSync(`${replaced}-wal`))
   }
-  const kept = readdirSync(backupsOf(path)).filter((name) => name.startsWith('qorvelium_foreign_log_'))
+  const kept = readdirSync(backupFolderOf(path)).filter((name) => name.startsWith('qorvelium_foreign_log_'))
   assert.equal(kept.length, 2)
 
   const locked = join(home, 'locked', 'yesterday.db')
@@ -77,8 +77,8 @@ it('after a power cut, the log completes its own database and leaves other copie
   copyFileSync(yesterday, locked)
   copyFileSync(logOfLeft, `${locked}-wal`)
   // The log cannot be moved at the first attempt, as if another program had locked it.
-  writeFileSync(backupsOf(locked), '')
+  writeFileSync(backupFolderOf(locked), '')
   assert.throws(() => countIn(locked), { code: 'EEXIST' })
-  rmSync(backupsOf(locked))
+  rmSync(backupFolderOf(locked))
   assert.equal(countIn(locked), 10)
 })

@@ -7,7 +7,7 @@
 import { closeSync, existsSync, mkdirSync, openSync, readSync, renameSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { isMainThread } from 'node:worker_threads'
-import { backupsOf } from './backupFiles.ts'
+import { backupFolderOf } from './backupFiles.ts'
 import { nativePathOf } from './files.ts'
 
 const USER_VERSION_OFFSET = 60
@@ -37,9 +37,9 @@ function moveIfForeign(log: string, file: string): void {
   const isOlder = after < (numbers[0] ?? Number.NaN) - 1
   const isNewer = before > (numbers.at(-1) ?? Number.NaN)
   if (!isOlder && !isNewer) return
-  const kept = join(backupsOf(file), `qorvelium_foreign_log_${Date.now()}.wal`)
+  const kept = join(backupFolderOf(file), `qorvelium_foreign_log_${Date.now()}.wal`)
   console.warn(`[Database] The log of another file lies beside "${file}". It is now "${kept}".`)
-  mkdirSync(backupsOf(file), { recursive: true })
+  mkdirSync(backupFolderOf(file), { recursive: true })
   renameSync(log, kept)
   rmSync(`${file}-shm`, { force: true })
 }

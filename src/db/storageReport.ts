@@ -1,6 +1,6 @@
 import { existsSync, readdirSync, statfsSync } from 'node:fs'
 import { basename, dirname, join, resolve } from 'node:path'
-import { type BackupFile, backupFileAt, backupsOf, latestBooksFirst } from './backupFiles.ts'
+import { type BackupFile, backupFileAt, backupFolderOf, latestBooksFirst } from './backupFiles.ts'
 import { formatMegabytes } from './databaseMetrics.ts'
 import { DATA_FOLDERS } from './dataFolder.ts'
 import { companyDbFile, companyDbPath, dataConfigService, type Relocation } from './dataLocation.ts'
@@ -87,7 +87,7 @@ export function getStorageDetails(open?: OpenDatabase): StorageDetails {
       mode: 'Local HTTP / IPC Engine',
     },
     backup: {
-      folder: backupsOf(database.path),
+      folder: backupFolderOf(database.path),
       lastBackup: backups[0] ?? null,
       totalBackups: backups.length,
       backupsList: backups.slice(0, MAX_LISTED_BACKUPS),

@@ -18,7 +18,7 @@ export function readAmount(data: RequestData, name: string, decimals: number): n
 }
 
 /** Like `readAmount`, but a negative number counts as 0. */
-export function readPositiveAmount(data: RequestData, name: string, decimals: number): number | undefined {
+export function readPositiveOrZero(data: RequestData, name: string, decimals: number): number | undefined {
   const given = readAmount(data, name, decimals)
   return given === undefined ? undefined : Math.max(0, given)
 }

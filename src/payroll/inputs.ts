@@ -84,7 +84,7 @@ function selectEmployees(companyId: string, { department, employee, ...scope }: 
     { sql: 'employee.company_id = ?', params: [companyId] },
     equal('employee.department_id', department),
     equal('employee.id', employee),
-    isPaid(scope),
+    isToBePaid(scope),
   )
   return db.all<PaidEmployee>(
     `SELECT employee.id, employee.code, employee.name, employee.basic_salary, employee.department_id,
@@ -95,7 +95,7 @@ function selectEmployees(companyId: string, { department, employee, ...scope }: 
   )
 }
 
-function isPaid({ employedOn, runId }: Scope): SqlClause {
+function isToBePaid({ employedOn, runId }: Scope): SqlClause {
   if (employedOn === undefined) return { sql: IS_EMPLOYED, params: [] }
   return runId === undefined ? wasEmployedOn(employedOn) : isInRun(runId, employedOn)
 }

@@ -66,7 +66,7 @@ function invoicesAsOf(companyId: string, { invoices, returns, partyId }: TradeSi
           AND (voucher.status = 'POSTED' OR voucher.journal_entry_id IN (SELECT id FROM undone))
         GROUP BY share.invoice_id
       ),
-      own AS (
+      invoices_then AS (
         SELECT invoice.*, IIF(${booked.sql}, NULL, COALESCE(paid.amount, 0)) AS paid_then
         FROM asked JOIN ${invoices.table} invoice ON company_id = company AND invoice_date <= day
           LEFT JOIN paid_of_void paid ON paid.invoice_id = invoice.id
@@ -77,22 +77,23 @@ function invoicesAsOf(companyId: string, { invoices, returns, partyId }: TradeSi
           SUM(amount * (date <= day AND (status = 'POSTED' OR journal_entry_id IN (SELECT id FROM undone)))) AS by_then
         FROM asked JOIN erp_payments ON company_id = company AND return_id > '' GROUP BY return_id
       ),
-      back AS (
+      return_credits AS (
         SELECT original_invoice_id,
           (total_amount - COALESCE(now, 0)) * (status = 'POSTED') AS now,
           (total_amount - COALESCE(by_then, 0))
             * (return_date <= day AND (status = 'POSTED' OR journal_entry_id IN (SELECT id FROM undone))) AS by_then
-        FROM asked JOIN ${returns.table} back ON company_id = company LEFT JOIN refunded ON return_id = back.id
+        FROM asked JOIN ${returns.table} document ON company_id = company LEFT JOIN refunded ON return_id = document.id
       ),
       returned AS MATERIALIZED (
         SELECT original_invoice_id AS invoice_id, SUM(now) AS now, SUM(now - by_then) AS since
-        FROM back GROUP BY original_invoice_id
+        FROM return_credits GROUP BY original_invoice_id
       )
-      SELECT own.id, company_id, invoice_number, invoice_date, due_date, ${partyId}, total_amount,
+      SELECT invoices_then.id, company_id, invoice_number, invoice_date, due_date, ${partyId}, total_amount,
         COALESCE(paid_then, paid_amount - COALESCE(paid.since, 0)) AS paid_amount,
         COALESCE(total_amount - paid_then, MIN(remaining_amount, total_amount - paid_amount - COALESCE(returned.now, 0))
           + COALESCE(paid.since, 0)) + COALESCE(returned.since, 0) AS remaining_amount
-      FROM own LEFT JOIN paid ON paid.invoice_id = own.id LEFT JOIN returned ON returned.invoice_id = own.id
+      FROM invoices_then LEFT JOIN paid ON paid.invoice_id = invoices_then.id
+        LEFT JOIN returned ON returned.invoice_id = invoices_then.id
     )`,
     params: [companyId, day, ...booked.params, ...booked.params],
   }

@@ -3,7 +3,7 @@ import { bookDecimals } from '../company/localization.ts'
 import { db } from '../db/connections.ts'
 import { and, equal } from '../db/sql.ts'
 import { ROUNDED } from '../db/stockDays.ts'
-import { isLargeEnoughToBook } from './fractions.ts'
+import { isLargeEnoughToBook } from './smallDifferences.ts'
 import type { Warehouse } from './warehouses/warehouses.ts'
 import { COST_IN_YEAR } from './yearCosts.ts'
 
@@ -24,7 +24,7 @@ export interface Agreement {
 /**
  * Compares the value of the stock with the balance of its inventory accounts (`booked`), for reports. The value is
  * rounded for each product and warehouse, as when it was booked. Small differences that still wait for an entry
- * (`fractions.ts`) don't count. `roundings` is the number of further roundings to tolerate.
+ * (`smallDifferences.ts`) don't count. `roundings` is the number of further roundings to tolerate.
  */
 export function agreementOf(scope: StockScope, booked: number, roundings = 0): Agreement {
   const decimals = bookDecimals(scope.companyId)

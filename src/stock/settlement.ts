@@ -13,8 +13,8 @@ import { addSaleCost, bookCostChange, dayInYear, type EntryDay, entryLine, openD
 import { bookDifference, changesByReplacement } from './countedGoods.ts'
 import { resolveWarehouseAccount } from './documents/accounts.ts'
 import { updateReceiptEntries } from './documents/receiptEntries.ts'
-import { amountToBook, isLargeEnoughToBook, storeWaitingAmount } from './fractions.ts'
 import { hasActiveBill } from './products/activeBills.ts'
+import { amountToBook, isLargeEnoughToBook, storeWaitingAmount } from './smallDifferences.ts'
 import {
   assignYear,
   causeOf,
@@ -43,7 +43,7 @@ import { valueAt } from './worth.ts'
  * 4. `settle` compares, for each inventory account, by how much the value of its stock has changed with what the
  *    transaction's entries have booked there.
  * 5. `bookCostChange` (`costChange.ts`) books the difference against the cost of goods sold. Differences of a few cents
- *    wait in `stock_fractions` until they are worth an entry (`fractions.ts`).
+ *    wait in `stock_fractions` until they are worth an entry (`smallDifferences.ts`).
  *
  * Example: 10 pieces were bought at 5.00, and 5 of them sold. Then a purchase of 10 pieces at 7.00 is entered, dated
  * before the sale. The average is now 6.00 and the 15 pieces in stock are worth 90.00. The accounts say 25.00 + 70.00 =
@@ -114,15 +114,15 @@ function settle(yearChanges: YearChanges): void {
   // still changes.
   const repriced = changes.filter(({ savedOnSales }) => isLargeEnoughToBook(savedOnSales, decimals))
   if (!isBooked && repriced.length === 0) return
-  const isCarried = yearChanges.carried.length > 0
+  const isReassigned = yearChanges.reassigned.length > 0
   const entryDay =
-    isCarried && yearId
+    isReassigned && yearId
       ? openDayIn(companyId, yearId, yearChanges.cause.day)
       : (yearChanges.entryDay ?? latestEntryDay(yearChanges))
   const day = entryDay?.date ?? dayInYear(companyId, yearId, yearChanges.cause.day)
   for (const { productId, savedOnSales } of repriced) addSaleCost(companyId, productId, day, -savedOnSales)
   if (!isBooked) return
-  if (isCarried && !entryDay)
+  if (isReassigned && !entryDay)
     for (const { accountId, amount } of accounts) storeWaitingAmount({ companyId, accountId, yearId }, amount)
   else
     bookCostChange({
@@ -148,9 +148,9 @@ function compareWithLedger(
 ) {
   const { cause, decimals } = yearChanges
   const { companyId } = cause
-  const gaps = bookedBy(entriesOf(yearChanges))
+  const gaps = creditedBy(entriesOf(yearChanges))
   const add = (id: string, amount: number) => gaps.set(id, (gaps.get(id) ?? 0) + amount)
-  for (const { taken } of yearChanges.carried) for (const [id, amount] of taken) add(id, amount)
+  for (const { taken } of yearChanges.reassigned) for (const [id, amount] of taken) add(id, amount)
   for (const { inventoryAccountId, worth } of expected) add(inventoryAccountId, -worth)
   const emptied = new Set<string>()
   const ofProducts = changes
@@ -195,7 +195,7 @@ const gainOf = ({ productId, byWarehouse, moved }: Change, expected: readonly Ex
 /** The changes of all products whose stock is in the ledger. */
 function changesOf(yearChanges: YearChanges): Change[] {
   const { decimals } = yearChanges
-  const moves = [...movesOf(yearChanges), ...yearChanges.carried.flatMap((carried) => carried.moves)]
+  const moves = [...movesOf(yearChanges), ...yearChanges.reassigned.flatMap((reassigned) => reassigned.moves)]
   return [...yearChanges.stockBefore].flatMap(([productId, before]) => {
     const ofProduct = moves.filter(({ product_id }) => product_id === productId)
     const { booked = [], unbooked = [] } = Object.groupBy(ofProduct, (moved) =>
@@ -280,7 +280,7 @@ function latestEntryDay(yearChanges: YearChanges): EntryDay | undefined {
 }
 
 /** Total credits minus debits of each inventory account in the entries `je` that meet the condition. */
-export function bookedBy({ sql, params }: SqlClause): Map<string, number> {
+export function creditedBy({ sql, params }: SqlClause): Map<string, number> {
   const rows = db.all<{ id: string; taken: number }>(
     `SELECT account.id, SUM(line.credit) - SUM(line.debit) AS taken
      FROM journal_entries je NOT INDEXED JOIN journal_lines line ON line.entry_id = je.id

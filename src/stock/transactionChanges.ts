@@ -42,7 +42,7 @@ export interface YearChanges {
   /** Current quantity and cost, by product id. A product is removed here when it changes. */
   latest: Map<string, YearStock>
   expected: ExpectedDifference[]
-  carried: CarriedGoods[]
+  reassigned: ReassignedGoods[]
   /** Date and period for the entry, if set before the end by `bookChangesByReplacement`. */
   entryDay?: EntryDay
   decimals: number
@@ -52,7 +52,7 @@ export interface YearChanges {
  * Goods whose moves were assigned to another fiscal year, and what their documents have credited to each inventory
  * account.
  */
-export interface CarriedGoods {
+export interface ReassignedGoods {
   moves: readonly Moved[]
   taken: ReadonlyMap<string, number>
 }
@@ -63,7 +63,7 @@ export interface Moved {
   warehouse_id: string | null
   reference_type: string
   worth: number
-  /** Set for goods from another fiscal year: manual moves have no entry that could be taken over. */
+  /** Set for goods from another fiscal year: manual moves have no entry that could be reassigned. */
   isByHand?: number
 }
 
@@ -127,8 +127,8 @@ export const recordContext = (ctx: Ctx): unknown =>
   transactionChanges().latestContexts.set(ctx.companyId, ctx)
 
 /** Announces goods that move from one fiscal year to another together with the entries of their documents. */
-export function expectCarriedGoods(cause: Cause, carried: CarriedGoods): void {
-  changesInYear(cause).carried.push(carried)
+export function expectReassignedGoods(cause: Cause, reassigned: ReassignedGoods): void {
+  changesInYear(cause).reassigned.push(reassigned)
 }
 
 export function changesInYear(cause: Cause): YearChanges {
@@ -147,7 +147,7 @@ export function changesInYear(cause: Cause): YearChanges {
       stockBefore: new Map(),
       latest: new Map(),
       expected: [],
-      carried: [],
+      reassigned: [],
       decimals,
     }
     years.push(yearChanges)

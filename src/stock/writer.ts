@@ -15,7 +15,7 @@ import { addMoveToDays, type Count, heldOn, positionOfReversal, undoneQuantityAf
 import { isByHand } from './documentKinds.ts'
 import { stockInYear } from './reading.ts'
 import './settlement.ts'
-import './takeover.ts'
+import './reassignedMoves.ts'
 import {
   causeOf,
   expectUnbookedDifference,

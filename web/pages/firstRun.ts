@@ -264,7 +264,7 @@ function openCompany(session: OpenedSession, message: string, button: HTMLButton
   saveSession(session)
   sessionStorage.removeItem('qorvelium_session_expired')
   const identity = { companyEmail: company.email ?? '', username: user.username ?? '' }
-  rememberIdentity(identity, { isUnasked: true })
+  rememberIdentity(identity, { isFromSetup: true })
   showAlert(message, 'success')
   button.disabled = true
   button.textContent = 'تم الإعداد بنجاح ✓'

@@ -3,7 +3,7 @@ import { rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { basename, join } from 'node:path'
 import type { BackupCreationResult } from '../../backup/create.ts'
-import { PASSWORD_REQUIRED } from '../../backup/oldPackages.ts'
+import { PASSWORD_REQUIRED } from '../../backup/encryptedPackages.ts'
 import { getDefaultBackupDir } from '../../backup/places.ts'
 import type { RestoreResult } from '../../backup/restore.ts'
 import {

@@ -11,7 +11,7 @@ import {
   readDate,
   readPayrollMonth,
   readPayrollYear,
-  readPositiveAmount,
+  readPositiveOrZero,
 } from '../fields.ts'
 import { ASSIGNMENT_STATUSES, type Assignment, type AssignmentRow } from './assignments.ts'
 
@@ -34,7 +34,7 @@ export function termsOf(data: RequestData, component: SalaryComponent, today: st
   const terms: Terms = {
     calculation_method:
       readChoice(data, 'calculation_method', CALCULATION_METHODS) ?? component.calculation_method,
-    value: readPositiveAmount(data, 'value', 4) ?? component.default_value,
+    value: readPositiveOrZero(data, 'value', 4) ?? component.default_value,
     units_count: readAmount(data, 'units_count', 4) ?? 1,
     frequency: readChoice(data, 'frequency', FREQUENCIES) ?? component.frequency,
     payroll_month: readPayrollMonth({ payroll_month: data.payroll_month || undefined }) ?? null,
@@ -73,7 +73,7 @@ export function changedTerms(stored: Assignment, data: RequestData) {
   const terms = {
     calculation_method:
       readChoice(data, 'calculation_method', CALCULATION_METHODS) ?? stored.calculation_method,
-    value: readPositiveAmount(data, 'value', 4) ?? stored.value,
+    value: readPositiveOrZero(data, 'value', 4) ?? stored.value,
     units_count: readAmount(data, 'units_count', 4) ?? stored.units_count,
     effective_from: date('effective_from'),
     effective_to: date('effective_to'),
@@ -85,7 +85,7 @@ export function changedTerms(stored: Assignment, data: RequestData) {
   const isStillFixed =
     stored.is_amount_fixed && !readTextField(data, 'calculation_method', 'value', 'units_count')
   const enteredAmount =
-    readPositiveAmount(sentAmount, 'calculated_amount', bookDecimals(stored.company_id)) ??
+    readPositiveOrZero(sentAmount, 'calculated_amount', bookDecimals(stored.company_id)) ??
     (isStillFixed ? stored.calculated_amount : undefined)
   return {
     ...terms,

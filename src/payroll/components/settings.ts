@@ -5,7 +5,7 @@ import { requireOwned } from '../../db/owned.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { type RequestData, readField, readTextField } from '../../http/requestFields.ts'
 import type { Account } from '../../ledger/chart/accounts.ts'
-import { readChoice, readDate, readPositiveAmount } from '../fields.ts'
+import { readChoice, readDate, readPositiveOrZero } from '../fields.ts'
 import { _resolveDefaultSalaryAccounts } from '../ledger.ts'
 import type { ComponentSettings } from './components.ts'
 import {
@@ -92,7 +92,7 @@ export function changedSettings(
       readChoice(data, 'calculation_method', CALCULATION_METHODS) ?? current.calculation_method,
     default_value: given(
       'default_value',
-      () => readPositiveAmount(data, 'default_value', bookDecimals(companyId)) ?? 0,
+      () => readPositiveOrZero(data, 'default_value', bookDecimals(companyId)) ?? 0,
     ),
     frequency: readChoice(data, 'frequency', FREQUENCIES) ?? current.frequency,
     eligibility_scope: readChoice(data, 'eligibility_scope', ELIGIBILITY_SCOPES) ?? current.eligibility_scope,

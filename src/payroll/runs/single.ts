@@ -17,7 +17,7 @@ import { getEffectiveFiscalYear } from '../../ledger/fiscal/context.ts'
 import { assertInYear } from '../../ledger/fiscal/missingYear.ts'
 import { createJournalEntry } from '../../ledger/journal/entries.ts'
 import { deductInstallments, totalAmount } from '../engine.ts'
-import { readAmount, readDate, readPositiveAmount } from '../fields.ts'
+import { readAmount, readDate, readPositiveOrZero } from '../fields.ts'
 import { openInstallments } from '../inputs.ts'
 import { _resolveDefaultSalaryAccounts } from '../ledger.ts'
 import { hrOperation } from '../operation.ts'
@@ -96,10 +96,10 @@ export function createPayrollRecord(ctx: Ctx, data: RequestData): PayrollRecord 
 function enteredPay(data: RequestData, employee: EmployeeRow, endOfMonth: string) {
   const decimals = bookDecimals(employee.company_id)
   const month = {
-    basicSalary: readPositiveAmount(data, 'basic_salary', decimals),
-    allowances: readPositiveAmount(data, 'allowances', decimals),
-    overtimeHours: readPositiveAmount(data, 'overtime_hours', 4),
-    overtimeHourlyRate: readPositiveAmount(data, 'overtime_hourly_rate', 4),
+    basicSalary: readPositiveOrZero(data, 'basic_salary', decimals),
+    allowances: readPositiveOrZero(data, 'allowances', decimals),
+    overtimeHours: readPositiveOrZero(data, 'overtime_hours', 4),
+    overtimeHourlyRate: readPositiveOrZero(data, 'overtime_hourly_rate', 4),
     deductions: readAmount(data, 'deductions', decimals),
     taxRate: readAmount(data, 'tax_rate', 4),
     insuranceAmount: readAmount(data, 'insurance_amount', decimals),

@@ -9,13 +9,13 @@ const KEYS = {
   companyEmail: 'qorvelium_saved_company_email',
   username: 'qorvelium_saved_username',
   /** Set if the setup stored the name without being asked to. */
-  isUnasked: 'qorvelium_identity_of_setup',
+  isFromSetup: 'qorvelium_identity_of_setup',
 }
 
 const isRemembered = (): boolean => localStorage.getItem(KEYS.rememberMe) === 'true'
 
 /** Whether the last user has asked to be remembered. */
-export const wantsToBeRemembered = (): boolean => isRemembered() && !localStorage.getItem(KEYS.isUnasked)
+export const wantsToBeRemembered = (): boolean => isRemembered() && !localStorage.getItem(KEYS.isFromSetup)
 
 export async function rememberedIdentity(): Promise<Identity | null> {
   const known = await bridge()
@@ -30,10 +30,10 @@ export async function rememberedIdentity(): Promise<Identity | null> {
 
 export function rememberIdentity(
   { companyEmail, username }: Omit<Identity, 'rememberMe'>,
-  { isUnasked = false } = {},
+  { isFromSetup = false } = {},
 ): void {
   localStorage.setItem(KEYS.rememberMe, 'true')
-  localStorage.setItem(KEYS.isUnasked, isUnasked ? 'true' : '')
+  localStorage.setItem(KEYS.isFromSetup, isFromSetup ? 'true' : '')
   localStorage.setItem(KEYS.companyEmail, companyEmail)
   localStorage.setItem(KEYS.username, username)
   bridge()?.saveRememberedIdentity?.({ companyEmail, username, rememberMe: true }).catch(console.error)

@@ -1,5 +1,5 @@
 /** The tab for the company's name, registration and contact details. */
-import { countries } from '../../../../core/places.ts'
+import { countries } from '../../../../core/countries.ts'
 import type { CompanyProfile } from '../../../../src/company/profile.ts'
 import {
   type ActEvent,

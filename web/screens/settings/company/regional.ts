@@ -1,5 +1,5 @@
 /** The tab for currency, time zone, formats, number prefixes and the active fiscal year. */
-import { currencies, timezones } from '../../../../core/places.ts'
+import { currencies, timezones } from '../../../../core/countries.ts'
 import type { CompanyProfile } from '../../../../src/company/profile.ts'
 import type { FiscalYear } from '../../../../src/ledger/fiscal/context.ts'
 import type { OfferedAccount } from '../../../../src/stock/documents/capitalAccount.ts'

@@ -5,16 +5,16 @@ import { WAS_COUNTED } from '../db/stockDays.ts'
 import { beforeReassignment } from '../ledger/fiscal/reassignment.ts'
 import { AFFECTS_BALANCES } from '../ledger/journal/writer.ts'
 import { recomputeCostInYear } from './cost.ts'
-import { bookedBy } from './settlement.ts'
+import { creditedBy } from './settlement.ts'
 import {
-  type CarriedGoods,
   causeOf,
-  expectCarriedGoods,
+  expectReassignedGoods,
   type Moved,
+  type ReassignedGoods,
   rememberStockBefore,
 } from './transactionChanges.ts'
 
-interface MovesToTakeOver extends Moved {
+interface ReassignedMoves extends Moved {
   /** Null if the company had closed all its fiscal years. */
   yearId: string | null
   /** The dates of the moves, as a JSON array. */
@@ -28,7 +28,7 @@ interface MovesToTakeOver extends Moved {
  * follow from these moves.
  */
 beforeReassignment(({ id, company_id: companyId, start_date, end_date }) => {
-  const going = db.all<MovesToTakeOver>(
+  const going = db.all<ReassignedMoves>(
     `SELECT fiscal_year_id AS yearId, product_id, warehouse_id, reference_type, reference_type = 'MANUAL' AS isByHand,
        JSON_GROUP_ARRAY(DISTINCT move_date) AS days,
        TOTAL(IIF(type = 'TRANSFER' OR ${WAS_COUNTED('stock_moves')}, 0, stock_change * unit_cost)) AS worth
@@ -51,7 +51,7 @@ beforeReassignment(({ id, company_id: companyId, start_date, end_date }) => {
     const cause = { ...causeOf(author), yearId }
     const productIds = new Set(goods.moves.map(({ product_id }) => product_id))
     for (const productId of productIds) rememberStockBefore(cause, productId)
-    expectCarriedGoods(cause, goods)
+    expectReassignedGoods(cause, goods)
     return [...productIds].map((productId) => ({ productId, yearId }))
   })
   return () => {
@@ -59,7 +59,7 @@ beforeReassignment(({ id, company_id: companyId, start_date, end_date }) => {
   }
 })
 
-const negated = ({ moves, taken }: CarriedGoods): CarriedGoods => ({
+const negated = ({ moves, taken }: ReassignedGoods): ReassignedGoods => ({
   moves: moves.map((moved) => ({ ...moved, worth: -moved.worth })),
   taken: new Map([...taken].map(([account, amount]) => [account, -amount])),
 })
@@ -67,11 +67,11 @@ const negated = ({ moves, taken }: CarriedGoods): CarriedGoods => ({
 /** Credits minus debits of the inventory accounts in the entries of the moves' days, in one fiscal year or in all. */
 function creditedWith(
   companyId: string,
-  moves: readonly MovesToTakeOver[],
+  moves: readonly ReassignedMoves[],
   yearId?: string,
 ): Map<string, number> {
   const days = moves.flatMap((moved): string[] => JSON.parse(moved.days))
-  return bookedBy(
+  return creditedBy(
     and(
       { sql: `je.company_id = ? AND ${AFFECTS_BALANCES('je')}`, params: [companyId] },
       yearId

@@ -26,7 +26,7 @@ import { enterStage } from './stages.ts'
 import { whyUnusable } from './validate.ts'
 
 /** A backup that is unpacked beside the live files and ready to replace them. */
-export interface StagedBackup {
+export interface PreparedRestore {
   /** The database file that is to be replaced. */
   live: string
   folder: string
@@ -40,18 +40,22 @@ export interface StagedBackup {
  * Does the part of a restore that does not block other requests: opens, checks and upgrades the backup, then
  * copies its rows into a new database.
  */
-export function stageBackup(file: string, password: string, live: string): StagedBackup {
+export function prepareRestore(file: string, password: string, live: string): PreparedRestore {
   if (!existsSync(live)) throw new Refusal('ملف قاعدة البيانات الحالية غير موجود.', { status: 500 })
   const folder = makeStagingFolder(live)
-  const staged = { folder, database: join(folder, 'qorvelium.db'), attachments: join(folder, 'attachments') }
+  const prepared = {
+    folder,
+    database: join(folder, 'qorvelium.db'),
+    attachments: join(folder, 'attachments'),
+  }
   try {
     const received = join(folder, 'received.db')
     const { metadata, attachments } = openBackup(file, password, live, received)
     const contents = assertHasCompany(checkDatabase(received, basename(file), metadata))
     upgradeBackup(received, live)
-    copyRows(received, staged.database)
-    unpackAttachments(file, attachments, staged.attachments)
-    return { live, ...staged, contents }
+    copyRows(received, prepared.database)
+    unpackAttachments(file, attachments, prepared.attachments)
+    return { live, ...prepared, contents }
   } catch (error) {
     removeIfPossible(folder)
     throw new Refusal(`تعذر استعادة النسخة الاحتياطية: ${whyUnusable(error)}`, { status: 500 })

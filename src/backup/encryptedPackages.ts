@@ -3,7 +3,7 @@ import { writeInParts } from '../db/files.ts'
 import { Refusal } from '../http/refusal.ts'
 import { hardwareFingerprintService } from '../setup/fingerprint.ts'
 import { decoded, type Encoded, encodedText, readDocument } from './document.ts'
-import { withTemporaryDatabase } from './places.ts'
+import { withTemporaryFile } from './places.ts'
 
 /** The code of the refusal after which pages ask for the password of the backup. */
 export const PASSWORD_REQUIRED = 'PASSWORD_REQUIRED'
@@ -13,13 +13,13 @@ export const PASSWORD_REQUIRED = 'PASSWORD_REQUIRED'
  * has no database. Only the computer that made the backup can decrypt it, because the key depends on its
  * hardware.
  */
-export function decryptOldPackage(
+export function decryptPackage(
   file: string,
   members: Readonly<Record<string, unknown>>,
   password: string,
   target: string,
 ): Record<string, unknown> | undefined {
-  return withTemporaryDatabase('verify', (plain) => {
+  return withTemporaryFile('verify', (plain) => {
     const { dbBase64, metadata } = plainMembers(file, members, password, plain)
     const database = encodedText(dbBase64)
     if (!database) return undefined

@@ -6,9 +6,9 @@ interface Choice {
   name: string
 }
 
-type Place = [country: string, name: string, currency: string, timezone: string, city: string]
+type Country = [country: string, name: string, currency: string, timezone: string, city: string]
 
-const PLACES: readonly Place[] = [
+const COUNTRIES: readonly Country[] = [
   ['Egypt', 'مصر', 'EGP', 'Africa/Cairo', 'القاهرة'],
   ['Saudi Arabia', 'المملكة العربية السعودية', 'SAR', 'Asia/Riyadh', 'الرياض'],
   ['United Arab Emirates', 'الإمارات العربية المتحدة', 'AED', 'Asia/Dubai', 'دبي'],
@@ -32,18 +32,18 @@ const PLACES: readonly Place[] = [
 
 /** If the country is stored by its Arabic name, the list drops its English id, so that it is offered once. */
 export const countries = (stored: string | null): Choice[] =>
-  [...PLACES.map(([id, name]) => ({ id, name })), { id: 'Other', name: 'دولة أخرى' }].filter(
+  [...COUNTRIES.map(([id, name]) => ({ id, name })), { id: 'Other', name: 'دولة أخرى' }].filter(
     ({ name }) => name !== stored,
   )
 
 export const timezones: Choice[] = [
-  ...PLACES.map(([, , , id, city]) => ({ id, name: `${city} (${id})` })),
+  ...COUNTRIES.map(([, , , id, city]) => ({ id, name: `${city} (${id})` })),
   { id: 'UTC', name: 'التوقيت العالمي (UTC)' },
 ]
 
 export function currencies(): Choice[] {
   const names = new Intl.DisplayNames('ar', { type: 'currency' })
-  const codes = new Set([...Object.keys(CURRENCY_METADATA), ...PLACES.map(([, , currency]) => currency)])
+  const codes = new Set([...Object.keys(CURRENCY_METADATA), ...COUNTRIES.map(([, , currency]) => currency)])
   return [...codes].map((id) => ({
     id,
     name: `${CURRENCY_METADATA[id]?.majorSg ?? names.of(id) ?? id} (${id})`,
