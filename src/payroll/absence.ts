@@ -38,7 +38,7 @@ interface Period {
  * The unpaid days of each employee who has any. Paid leave does not count, unpaid leave does, and half a day
  * counts half.
  */
-export function absentDays(companyId: string, period: Period, employee?: string | null): Map<string, number> {
+export function unpaidDays(companyId: string, period: Period, employee?: string | null): Map<string, number> {
   const leaves = approvedLeaves(companyId, period, employee)
   const recorded = recordedDays(companyId, period, employee)
   const defaultShift = ensureDefaultWorkShift(companyId)
@@ -49,14 +49,14 @@ export function absentDays(companyId: string, period: Period, employee?: string 
       const days = recorded.get(id) ?? []
       if (!leaves.has(id) && !days.some(isAbsence)) return []
       const shift = findShift(companyId, shift_id) ?? defaultShift
-      const away = daysAway(leaves.get(id) ?? [], days, period, shift)
+      const unpaid = unpaidShares(leaves.get(id) ?? [], days, period, shift)
       const free = new Set(days.filter(isFree).map(({ attendance_date }) => attendance_date))
       const workingDays = datesOf(period.start, period.end).filter(
         (day) => day >= (hire_date ?? '') && !free.has(day) && !isWeekend(day, shift),
       )
       const hasMissedAll =
-        workingDays.length > 0 && workingDays.every((day) => away.get(day) === 1) && !days.some(isWorked)
-      const missed = [...away.values()].reduce((sum, share) => sum + share, 0)
+        workingDays.length > 0 && workingDays.every((day) => unpaid.get(day) === 1) && !days.some(isWorked)
+      const missed = [...unpaid.values()].reduce((sum, share) => sum + share, 0)
       // Pay is based on 30 days, free days included. They are all deducted if no working day is left to pay.
       return [[id, hasMissedAll ? DAYS_PER_MONTH : Math.min(missed, DAYS_PER_MONTH)]]
     }),
@@ -107,13 +107,13 @@ function recordedDays(
 }
 
 /** The days that the employee has missed without pay, and how much of each. */
-function daysAway(
+function unpaidShares(
   leaves: readonly Leave[],
   days: readonly RecordedDay[],
   { start, end }: Period,
   shift?: Shift,
 ): Map<string, number> {
-  const away = new Map(
+  const unpaid = new Map(
     leaves
       .filter(({ is_paid }) => !is_paid)
       .flatMap((leave) => daysTaken(leave, shift))
@@ -122,9 +122,9 @@ function daysAway(
   for (const recorded of days) {
     const { attendance_date: day } = recorded
     const paid = leaves.find((leave) => leave.is_paid && leave.start_date <= day && leave.end_date >= day)
-    if (isAbsence(recorded)) away.set(day, 1 - Math.min(1, paid?.days_count ?? 0))
+    if (isAbsence(recorded)) unpaid.set(day, 1 - Math.min(1, paid?.days_count ?? 0))
     // The employee came to work. That cancels a whole day of leave, but not half a day.
-    else if (isWorked(recorded) && away.get(day) === 1) away.delete(day)
+    else if (isWorked(recorded) && unpaid.get(day) === 1) unpaid.delete(day)
   }
-  return away
+  return unpaid
 }

@@ -7,7 +7,7 @@ const NOTHING: PayInputs = {
   assigned: [],
   companyWide: [],
   installments: [],
-  absentDays: 0,
+  unpaidDays: 0,
   decimals: 2,
 }
 

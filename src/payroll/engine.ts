@@ -83,7 +83,7 @@ export interface PayInputs<Installment extends DueInstallment = DueInstallment> 
   assigned: readonly AssignedComponent[]
   companyWide: readonly CompanyWideComponent[]
   installments: readonly Installment[]
-  absentDays: number
+  unpaidDays: number
   /** What the employee has already earned this month by pay entered by hand. */
   paidByHand?: number
   /** Decimal places of amounts. */
@@ -125,7 +125,7 @@ export interface Pay<Installment extends DueInstallment = DueInstallment> {
   lines: readonly PayLine[]
   /** The amount deducted for each instalment. */
   installments: readonly { installment: Installment; amount: number }[]
-  absentDays: number
+  unpaidDays: number
   paidByHand: number
   amounts: PayAmounts
 }
@@ -135,7 +135,7 @@ export function computePay<Installment extends DueInstallment>({
   assigned,
   companyWide,
   installments,
-  absentDays,
+  unpaidDays,
   paidByHand = 0,
   decimals,
 }: PayInputs<Installment>): Pay<Installment> {
@@ -153,7 +153,7 @@ export function computePay<Installment extends DueInstallment>({
     overtime_pay: totalOf('OVERTIME'),
     advance_deductions: 0,
     other_deductions: round(totalOf('DEDUCTION') + paidByHand, decimals),
-    absence_deductions: absenceDeduction(basicSalary, absentDays, decimals),
+    absence_deductions: absenceDeduction(basicSalary, unpaidDays, decimals),
     // Attendance records lateness, but it is never deducted from pay.
     lateness_deductions: 0,
     employer_contributions: totalOf('EMPLOYER_COST'),
@@ -161,7 +161,7 @@ export function computePay<Installment extends DueInstallment>({
   const taken = deductInstallments(installments, paySums(before, decimals).net_salary, decimals)
   const parts = { ...before, advance_deductions: totalAmount(taken, decimals) }
   const amounts = { ...parts, ...paySums(parts, decimals) }
-  return { lines, installments: taken, absentDays, paidByHand, amounts }
+  return { lines, installments: taken, unpaidDays, paidByHand, amounts }
 }
 
 export const totalAmount = (lines: readonly { amount: number }[], decimals: number): number =>
@@ -228,13 +228,13 @@ function kindOf({ component_type, nature }: Component): PayKind | undefined {
   return nature === 'DEDUCTION' || nature === 'EMPLOYER_COST' ? nature : undefined
 }
 
-function absenceDeduction(basicSalary: number, absentDays: number, decimals: number): number {
-  if (absentDays <= 0) return 0
+function absenceDeduction(basicSalary: number, unpaidDays: number, decimals: number): number {
+  if (unpaidDays <= 0) return 0
   return calculateComponentMonetaryAmount({
     basicSalary,
     calculationMethod: 'DAILY_RATE_MULTIPLIER',
     value: 1,
-    unitsCount: absentDays,
+    unitsCount: unpaidDays,
     decimals,
   })
 }

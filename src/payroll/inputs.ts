@@ -4,7 +4,7 @@ import { bookDecimals } from '../company/localization.ts'
 import { db } from '../db/connections.ts'
 import { and, equal, type SqlClause } from '../db/sql.ts'
 import { DEPARTMENT_NAME, IS_EMPLOYED, ORGANISATION_JOINS, TITLE } from '../hr/people.ts'
-import { absentDays } from './absence.ts'
+import { unpaidDays } from './absence.ts'
 import { type Eligibility, type EmployeeTraits, isEligible } from './assignments/eligibility.ts'
 import type { AssignedComponent, CompanyWideComponent, DueInstallment, PayInputs } from './engine.ts'
 
@@ -60,7 +60,7 @@ export function loadPayInputs(companyId: string, period: PayPeriod, scope: Scope
   const ofEmployee = equal('employee_id', scope.employee)
   const assigned = assignedComponents(companyId, period, ofEmployee)
   const installments = byEmployee(dueInstallments(companyId, period, scope.employee))
-  const absences = scope.withAbsence ? absentDays(companyId, period, scope.employee) : undefined
+  const unpaid = scope.withAbsence ? unpaidDays(companyId, period, scope.employee) : undefined
   const companyWide = companyWideComponents(companyId, period)
   const decimals = bookDecimals(companyId)
   return selectEmployees(companyId, scope).map((employee) => ({
@@ -70,7 +70,7 @@ export function loadPayInputs(companyId: string, period: PayPeriod, scope: Scope
       assigned: assigned.get(employee.id) ?? [],
       companyWide: companyWide.filter((component) => isEligible(employee, component)),
       installments: installments.get(employee.id) ?? [],
-      absentDays: absences?.get(employee.id) ?? 0,
+      unpaidDays: unpaid?.get(employee.id) ?? 0,
       decimals,
     },
   }))

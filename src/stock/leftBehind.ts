@@ -51,9 +51,9 @@ const BY_RECEIPTS = receivedSince(`warehouse_documents document
  * For a few products: reads what has come in of them in the year, which is faster. The `+` keeps SQLite from using the
  * index that also contains all issues.
  */
-const byProducts = (areMeant: string): string =>
+const byProducts = (condition: string): string =>
   receivedSince(`stock_moves sm CROSS JOIN warehouse_documents document ON document.id = sm.reference_id
-  WHERE +sm.company_id = ? AND sm.fiscal_year_id = ? AND ${areMeant}
+  WHERE +sm.company_id = ? AND sm.fiscal_year_id = ? AND ${condition}
     AND ${MAY_CHANGE_COST('sm')} AND sm.reference_type = 'WAREHOUSE_DOCUMENT'`)
 
 const MAX_FEW_PRODUCTS = 500

@@ -17,14 +17,14 @@ import { checkHrPermission } from '../access.ts'
 import { companyNow } from '../requests.ts'
 import { ensureDefaultWorkShift, findShift, type Shift, validateTimeFormat } from '../shifts/shifts.ts'
 import {
-  countedFigures,
   createAttendanceRecord,
+  historyFigures,
   measureDay,
   readEnteredMinutes,
   readStatus,
   requireShift,
   requireValidDate,
-  STATUSES_WITHOUT_TIMES,
+  STATUSES_WITH_OPTIONAL_TIMES,
   shiftOf,
 } from './creation.ts'
 import { writeAttendance } from './history.ts'
@@ -124,7 +124,7 @@ function recordToClose(
 function isOpenNightShift(record: AttendanceRecord, time: string): boolean {
   const { check_in, check_out, company_id, shift_id } = record
   if (!check_in || check_out) return false
-  const hours = hoursOf(record, shiftNamed(company_id, shift_id))
+  const hours = scheduleOf(record, shiftOrDefault(company_id, shift_id))
   return isOvernight(hours) && (time < check_in || belongsToPreviousNight(check_in, hours))
 }
 
@@ -140,7 +140,7 @@ function checkOut(
     status: record.status,
     checkIn: record.check_in,
     checkOut: time,
-    shift: hoursOf(record, shiftNamed(ctx.companyId, record.shift_id)),
+    shift: scheduleOf(record, shiftOrDefault(ctx.companyId, record.shift_id)),
     // Lateness that a manager has excused stays excused.
     set: record.is_manual_adjustment ? { late_minutes: record.late_minutes } : {},
   })
@@ -156,11 +156,14 @@ function checkOut(
   return readAttendance(ctx.companyId, record.id) as AttendanceWithHistory
 }
 
-export const shiftNamed = (companyId: string, id: string | null): Shift | undefined =>
+export const shiftOrDefault = (companyId: string, id: string | null): Shift | undefined =>
   id ? findShift(companyId, id) : ensureDefaultWorkShift(companyId)
 
 /** The shift's hours as stored with the record, because the shift may have changed since. */
-export const hoursOf = ({ scheduled_start, scheduled_end }: AttendanceRecord, shift?: Shift): Schedule => ({
+export const scheduleOf = (
+  { scheduled_start, scheduled_end }: AttendanceRecord,
+  shift?: Shift,
+): Schedule => ({
   ...(shift ?? DEFAULT_SCHEDULE),
   ...(scheduled_start && scheduled_end && { start_time: scheduled_start, end_time: scheduled_end }),
 })
@@ -173,34 +176,34 @@ export function updateAttendanceRecord(ctx: Ctx, id: string, data: RequestData):
   const reason = [data.adjustment_reason, data.reason, data.notes].map(textOf).find(Boolean)
   if (!reason) throw new Refusal('يرجى إدخال سبب التعديل اليدوي لسجل الحضور لتوثيقه في سجل المراجعة.')
 
-  const attendance_date = dateAfter(stored, data)
+  const attendance_date = changedDate(stored, data)
   const shift =
     data.shift_id === undefined
-      ? shiftNamed(companyId, stored.shift_id)
+      ? shiftOrDefault(companyId, stored.shift_id)
       : textOf(data.shift_id)
         ? requireShift(companyId, textOf(data.shift_id))
         : ensureDefaultWorkShift(companyId)
   const status = data.status === undefined ? stored.status : readStatus(data.status)
-  const timeAfter = (column: 'check_in' | 'check_out') => {
+  const changedTime = (column: 'check_in' | 'check_out') => {
     if (data[column] !== undefined) return textOf(data[column])
-    return STATUSES_WITHOUT_TIMES.includes(status) ? null : stored[column]
+    return STATUSES_WITH_OPTIONAL_TIMES.includes(status) ? null : stored[column]
   }
-  const times = { checkIn: timeAfter('check_in'), checkOut: timeAfter('check_out') }
+  const times = { checkIn: changedTime('check_in'), checkOut: changedTime('check_out') }
   const isOtherShift = data.shift_id !== undefined && shift?.id !== stored.shift_id
   const figures = measureDay(stored.employee_id, {
     attendanceDate: attendance_date,
     status,
     ...times,
     set: readEnteredMinutes(data),
-    shift: isOtherShift ? shift : hoursOf(stored, shift),
+    shift: isOtherShift ? shift : scheduleOf(stored, shift),
   })
 
   const before = {
     attendance_date: stored.attendance_date,
-    ...countedFigures(stored),
+    ...historyFigures(stored),
     source: stored.source,
   }
-  const after = { attendance_date, ...countedFigures(figures), source: 'MANUAL' }
+  const after = { attendance_date, ...historyFigures(figures), source: 'MANUAL' }
   writeAttendance(
     ctx,
     {
@@ -218,7 +221,7 @@ export function updateAttendanceRecord(ctx: Ctx, id: string, data: RequestData):
   return readAttendance(companyId, id) as AttendanceWithHistory
 }
 
-function dateAfter({ id, employee_id, attendance_date }: AttendanceRecord, data: RequestData): string {
+function changedDate({ id, employee_id, attendance_date }: AttendanceRecord, data: RequestData): string {
   const date = textOf(data.attendance_date) ? requireValidDate(textOf(data.attendance_date)) : attendance_date
   const other = date === attendance_date ? undefined : activeRecord(employee_id, date, id)
   if (other) throw new Refusal(`يوجد سجل حضور آخر (${other.code}) لنفس الموظف في تاريخ (${date}).`)

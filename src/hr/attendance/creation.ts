@@ -39,8 +39,8 @@ interface Employee {
 }
 
 /** Statuses that need no check-in time. */
-export const STATUSES_WITHOUT_TIMES = ['ABSENT', 'ON_LEAVE', 'WEEKEND', 'HOLIDAY']
-const STATUSES = ['PRESENT', 'LATE', 'EXCUSED', ...STATUSES_WITHOUT_TIMES]
+export const STATUSES_WITH_OPTIONAL_TIMES = ['ABSENT', 'ON_LEAVE', 'WEEKEND', 'HOLIDAY']
+const STATUSES = ['PRESENT', 'LATE', 'EXCUSED', ...STATUSES_WITH_OPTIONAL_TIMES]
 const SOURCES: readonly Source[] = ['MANUAL', 'CHECK_IN_OUT', 'IMPORT_CONNECTOR', 'LEAVE_SYNC']
 
 export function createAttendanceRecord(ctx: Ctx, data: RequestData): AttendanceWithHistory {
@@ -57,11 +57,11 @@ export function recordAttendance(ctx: Ctx, data: RequestData): AttendanceWithHis
   return db.transaction(() => {
     const employee = existingEmployee(companyId, data.employee_id)
     const attendance_date = requireValidDate(textOf(data.attendance_date) || companyNow(ctx).date)
-    assertWorking(employee, attendance_date)
+    assertEmployedOn(employee, attendance_date)
     const status = readStatus(data.status)
     const halfDay = halfDayLeaveToReplace(employee, attendance_date, status)
     const shift = shiftOf(companyId, data, employee)
-    if (!textOf(data.check_in) && !STATUSES_WITHOUT_TIMES.includes(status))
+    if (!textOf(data.check_in) && !STATUSES_WITH_OPTIONAL_TIMES.includes(status))
       throw new Refusal('يرجى إدخال وقت الحضور (Check-in) أو تحديد الحالة كـ غياب / إجازة.')
 
     const times = { checkIn: textOf(data.check_in), checkOut: textOf(data.check_out) }
@@ -71,7 +71,9 @@ export function recordAttendance(ctx: Ctx, data: RequestData): AttendanceWithHis
     const adjustment_reason = textOf(data.adjustment_reason) || null
     if (isSetByHand && !adjustment_reason)
       throw new Refusal('يرجى إدخال سبب التعديل اليدوي لتوثيقه في سجل المراجعة.')
-    const settled = isSetByHand ? measureDay(employee.id, { ...day, set: readEnteredMinutes(data) }) : figures
+    const finalFigures = isSetByHand
+      ? measureDay(employee.id, { ...day, set: readEnteredMinutes(data) })
+      : figures
 
     const source = SOURCES.find((known) => known === data.source) ?? 'MANUAL'
     const notes = textOf(data.notes) || null
@@ -84,7 +86,7 @@ export function recordAttendance(ctx: Ctx, data: RequestData): AttendanceWithHis
         employee_id: employee.id,
         shift_id: shift?.id ?? null,
         attendance_date,
-        ...settled,
+        ...finalFigures,
         source,
         device_reference: textOf(data.device_reference) || null,
         is_manual_adjustment: Number(isSetByHand),
@@ -94,8 +96,8 @@ export function recordAttendance(ctx: Ctx, data: RequestData): AttendanceWithHis
       {
         action,
         source,
-        before: halfDay && countedFigures(halfDay),
-        after: { code, attendance_date, ...countedFigures(settled) },
+        before: halfDay && historyFigures(halfDay),
+        after: { code, attendance_date, ...historyFigures(finalFigures) },
         reason: adjustment_reason ?? notes ?? 'تسجيل حضور أولي',
       },
       halfDay,
@@ -109,9 +111,9 @@ export function recordAttendance(ctx: Ctx, data: RequestData): AttendanceWithHis
         code,
         employeeId: employee.id,
         attendanceDate: attendance_date,
-        status: settled.status,
-        checkIn: settled.check_in,
-        checkOut: settled.check_out,
+        status: finalFigures.status,
+        checkIn: finalFigures.check_in,
+        checkOut: finalFigures.check_out,
         source,
       },
     })
@@ -128,7 +130,7 @@ function existingEmployee(companyId: string, id: unknown): Employee {
  * A terminated employee can have attendance up to the last working day, even if the termination was entered
  * first.
  */
-function assertWorking({ name, status, is_active, termination_date }: Employee, date: string): void {
+function assertEmployedOn({ name, status, is_active, termination_date }: Employee, date: string): void {
   if (status === 'TERMINATED' ? date <= (termination_date ?? '') : is_active) return
   throw new Refusal(`لا يمكن تسجيل حضور للموظف (${name}) لأن حالته غير نشطة / منتهي الخدمة.`)
 }
@@ -197,7 +199,7 @@ export function readEnteredMinutes(data: RequestData): ManualMinutes {
 }
 
 /** The figures that a record's history stores. */
-export const countedFigures = (figures: Omit<DayFigures, 'scheduled_start' | 'scheduled_end'>) => ({
+export const historyFigures = (figures: Omit<DayFigures, 'scheduled_start' | 'scheduled_end'>) => ({
   status: figures.status,
   check_in: figures.check_in,
   check_out: figures.check_out,

@@ -34,7 +34,7 @@ export interface BillComponent {
 }
 
 /** A stored material line of an order. */
-export interface MaterialIssue {
+export interface MaterialLine {
   id: string
   material: Material
   item_category: string | null
@@ -59,9 +59,9 @@ export interface ScrapLog {
   recoverable_value: number | null
 }
 
-/** An issued material, split into good consumption and scrap. */
+/** A material line, split into good consumption and scrap. */
 export interface ClassifiedMaterialIssue {
-  issue: MaterialIssue
+  line: MaterialLine
   isPackaging: boolean
   scrapPercentage: number
   basePlannedQty: number
@@ -83,37 +83,37 @@ const COST_TOLERANCE = 0.01
 
 /**
  * Splits an order's materials into good material, packaging and scrap, planned and issued. Scrap that is
- * recorded in several places (issues, scrap logs, allocations) counts once. `allocatedScrap` is the sum of
- * the scrap allocations: negative if scrap was recovered, undefined if there are none.
+ * recorded in several places (material lines, scrap logs, allocations) counts once. `allocatedScrap` is the sum
+ * of the scrap allocations: negative if scrap was recovered, undefined if there are none.
  */
 export function classifyOrderMaterialIssues(
   order: ClassifiedOrder,
   plan: readonly PlannedMaterial[] = [],
-  materialIssues: readonly MaterialIssue[] = [],
+  materialIssues: readonly MaterialLine[] = [],
   scrapLogs: readonly ScrapLog[] = [],
   allocatedScrap?: number,
 ) {
   const logged = readScrapLogs(scrapLogs)
   const hasOtherScrap = !isEqual(allocatedScrap ?? 0, 0)
-  const issues = materialIssues.map((issue) =>
-    classifyIssue(issue, logged.byProduct.get(issue.material.id), hasOtherScrap),
+  const lines = materialIssues.map((line) =>
+    classifyLine(line, logged.byProduct.get(line.material.id), hasOtherScrap),
   )
   const planned = costOfPlan(plan)
   const issued = {
-    material: sumOf(issues, ({ isPackaging, totalCost }) => (isPackaging ? 0 : totalCost)),
-    packaging: sumOf(issues, ({ isPackaging, totalCost }) => (isPackaging ? totalCost : 0)),
-    scrap: sumOf(issues, ({ scrapCost }) => scrapCost),
-    scrapQuantity: sumOf(issues, ({ scrapQty }) => scrapQty) + scrapOfUnissued(issues, logged.byProduct),
+    material: sumOf(lines, ({ isPackaging, totalCost }) => (isPackaging ? 0 : totalCost)),
+    packaging: sumOf(lines, ({ isPackaging, totalCost }) => (isPackaging ? totalCost : 0)),
+    scrap: sumOf(lines, ({ scrapCost }) => scrapCost),
+    scrapQuantity: sumOf(lines, ({ scrapQty }) => scrapQty) + scrapOfUnissued(lines, logged.byProduct),
   }
 
   // The scrap cost stored on the order was computed by this function, so it counts only if nothing else is
   // recorded.
-  const hasRecords = issues.length + scrapLogs.length > 0 || allocatedScrap !== undefined
+  const hasRecords = lines.length + scrapLogs.length > 0 || allocatedScrap !== undefined
   const storedScrap = hasRecords ? 0 : order.actual_scrap_cost || order.scrap_cost || 0
   const recorded = recordedScrap(logged, allocatedScrap, issued.scrap)
   const knownScrap = recorded.abnormal + recorded.recoverable || storedScrap
-  if (containsScrap(issued, planned.material, knownScrap)) moveToScrap(issued, issues, knownScrap)
-  if (issues.length === 0) issued.material = storedMaterialCost(order, planned.material, knownScrap)
+  if (containsScrap(issued, planned.material, knownScrap)) moveToScrap(issued, lines, knownScrap)
+  if (lines.length === 0) issued.material = storedMaterialCost(order, planned.material, knownScrap)
 
   const scrap = finalScrap(recorded, issued.scrap, storedScrap)
   return {
@@ -129,7 +129,7 @@ export function classifyOrderMaterialIssues(
     recoverableScrap: recorded.recoverable,
     abnormalScrap: scrap.abnormal,
     loggedAbnormalScrap: logged.abnormal,
-    classifiedIssues: issues,
+    classifiedIssues: lines,
   }
 }
 
@@ -181,12 +181,12 @@ function readScrapLogs(logs: readonly ScrapLog[]) {
 
 /** Logged scrap quantity of products that were never issued to the order. */
 function scrapOfUnissued(
-  issues: readonly ClassifiedMaterialIssue[],
+  lines: readonly ClassifiedMaterialIssue[],
   logged: ReadonlyMap<string | null, LoggedScrap>,
 ): number {
   let quantity = 0
   for (const [productId, scrap] of logged)
-    if (!issues.some(({ issue }) => issue.material.id === productId)) quantity += scrap.quantity
+    if (!lines.some(({ line }) => line.material.id === productId)) quantity += scrap.quantity
   return quantity
 }
 
@@ -196,51 +196,51 @@ interface Scrap {
 }
 
 /**
- * Scrap from logs and allocations. An allocation that equals the scrap of the issues records the same loss,
- * so it is left out.
+ * Scrap from logs and allocations. An allocation that equals the scrap of the material lines records the same
+ * loss, so it is left out.
  */
-function recordedScrap(logged: Scrap, allocated = 0, issuesScrap: number): Scrap {
-  const isInIssues = exceeds(issuesScrap) && Math.abs(issuesScrap - allocated) <= COST_TOLERANCE
+function recordedScrap(logged: Scrap, allocated = 0, scrapOfLines: number): Scrap {
+  const isInLines = exceeds(scrapOfLines) && Math.abs(scrapOfLines - allocated) <= COST_TOLERANCE
   return {
-    abnormal: logged.abnormal + (isInIssues ? 0 : Math.max(0, allocated)),
+    abnormal: logged.abnormal + (isInLines ? 0 : Math.max(0, allocated)),
     recoverable: logged.recoverable + Math.max(0, -allocated),
   }
 }
 
 /**
- * The final scrap cost: the larger of the recorded scrap and the scrap of the issues, otherwise the cost
- * stored on the order.
+ * The final scrap cost: the larger of the recorded scrap and the scrap of the material lines, otherwise the
+ * cost stored on the order.
  */
-function finalScrap({ abnormal, recoverable }: Scrap, issuesScrap: number, storedCost: number) {
+function finalScrap({ abnormal, recoverable }: Scrap, scrapOfLines: number, storedCost: number) {
   const recordedTotal = abnormal + recoverable
-  if (exceeds(issuesScrap) && recordedTotal <= issuesScrap + COST_TOLERANCE)
-    return { cost: issuesScrap, abnormal: Math.max(abnormal, issuesScrap - recoverable) }
+  if (exceeds(scrapOfLines) && recordedTotal <= scrapOfLines + COST_TOLERANCE)
+    return { cost: scrapOfLines, abnormal: Math.max(abnormal, scrapOfLines - recoverable) }
   if (exceeds(recordedTotal)) return { cost: recordedTotal, abnormal }
   return exceeds(storedCost) ? { cost: storedCost, abnormal: storedCost } : { cost: 0, abnormal }
 }
 
-function classifyIssue(
-  issue: MaterialIssue,
+function classifyLine(
+  line: MaterialLine,
   logged: LoggedScrap = { quantity: 0, cost: 0 },
   hasOtherScrap: boolean,
 ): ClassifiedMaterialIssue {
-  const { planned_base_quantity: basePlannedQty, planned_scrap_quantity: plannedScrapQty } = issue
-  const { unit_cost: unitCost } = issue
-  const isPackaging = isPackagingMaterial(issue)
+  const { planned_base_quantity: basePlannedQty, planned_scrap_quantity: plannedScrapQty } = line
+  const { unit_cost: unitCost } = line
+  const isPackaging = isPackagingMaterial(line)
   const scrapPercentage = basePlannedQty > 0 ? (plannedScrapQty / basePlannedQty) * 100 : 0
-  const netIssuedQty = Math.max(0, issue.issued_quantity - issue.returned_quantity)
+  const netIssuedQty = Math.max(0, line.issued_quantity - line.returned_quantity)
   // If the issue covers exactly the need without scrap, the scrap recorded elsewhere is not part of the
   // issue.
   const isNetNeed = basePlannedQty > 0 && isEqual(netIssuedQty, basePlannedQty)
 
-  let scrapQty = issue.scrap_quantity || logged.quantity
-  const isScrapExtra = !issue.scrap_quantity && scrapQty > 0 && isNetNeed && plannedScrapQty > 0
+  let scrapQty = line.scrap_quantity || logged.quantity
+  const isScrapExtra = !line.scrap_quantity && scrapQty > 0 && isNetNeed && plannedScrapQty > 0
   // Without a record, the planned scrap percentage applies.
   if (!scrapQty && !isPackaging && !(hasOtherScrap && isNetNeed))
     scrapQty = netIssuedQty - netIssuedQty / (1 + scrapPercentage / 100)
   const scrapCost = scrapQty * (logged.quantity > 0 ? logged.cost / logged.quantity : unitCost)
   return {
-    issue,
+    line,
     isPackaging,
     scrapPercentage,
     basePlannedQty,
@@ -266,11 +266,11 @@ function containsScrap({ material, scrap }: Issued, planned: number, knownScrap:
   return exceeds(planned) ? material >= planned + knownScrap - COST_TOLERANCE : material > knownScrap
 }
 
-/** Moves the cost of scrap out of the good material, from each issue in proportion to its cost. */
-function moveToScrap(issued: Issued, issues: readonly ClassifiedMaterialIssue[], knownScrap: number): void {
+/** Moves the cost of scrap out of the good material, from each line in proportion to its cost. */
+function moveToScrap(issued: Issued, lines: readonly ClassifiedMaterialIssue[], knownScrap: number): void {
   const cost = Math.min(issued.material, knownScrap)
   let quantity = 0
-  for (const classified of issues) {
+  for (const classified of lines) {
     const { isPackaging, totalCost, unitCost, goodConsumedQty } = classified
     if (isPackaging || totalCost <= 0) continue
     const share = (cost * totalCost) / issued.material
@@ -286,7 +286,7 @@ function moveToScrap(issued: Issued, issues: readonly ClassifiedMaterialIssue[],
   issued.scrap = cost
 }
 
-/** Material cost stored on an order without issues, less the scrap that it contains. */
+/** Material cost stored on an order without material lines, less the scrap that it contains. */
 function storedMaterialCost(order: ClassifiedOrder, planned: number, scrap: number): number {
   const cost = Math.max(0, order.actual_material_cost || order.material_cost || 0)
   const contains = scrap > 0 && planned > 0 && cost >= planned + scrap - COST_TOLERANCE

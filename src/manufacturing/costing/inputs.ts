@@ -18,7 +18,7 @@ import {
   type BillComponent,
   isPackagingCheck,
   type Material,
-  type MaterialIssue,
+  type MaterialLine,
   type ScrapLog,
 } from './classification.ts'
 import { type PlannedMaterial, planByBill } from './plan.ts'
@@ -60,7 +60,7 @@ export interface ListedAllocation extends ProductionCostAllocation {
 export interface OrderCostingInput {
   order: CostedOrder
   plan: readonly PlannedMaterial[]
-  issues: readonly MaterialIssue[]
+  lines: readonly MaterialLine[]
   scrapLogs: readonly ScrapLog[]
   costCenter?: CostCenter
   allocations: readonly ListedAllocation[]
@@ -79,7 +79,7 @@ const planned = (column: keyof ProductionOrder, ofBill: keyof Bom): string =>
 
 /** Rows that the caller has already read. */
 interface KnownInputs {
-  lines: readonly StoredIssue[]
+  lines: readonly StoredLine[]
   materials: Map<string, Material>
 }
 
@@ -91,7 +91,7 @@ export function loadOrderCostingInputs(
   companyId: string,
   orderIds: readonly string[],
   year: CostYear = getEffectiveFiscalYear(companyId),
-  { lines: issueRows, materials }: KnownInputs = { lines: issuesOf(orderIds), materials: new Map() },
+  { lines: lineRows, materials }: KnownInputs = { lines: linesOfOrders(orderIds), materials: new Map() },
 ): Map<string, OrderCostingInput> {
   const orders = db.all<CostedOrder>(
     `SELECT own.*, product.name AS product_name, product.sku AS product_sku, product.unit AS product_unit,
@@ -119,9 +119,9 @@ export function loadOrderCostingInputs(
   const ids = orders.map(({ id }) => id)
   const unreleased = orders.filter(({ keeps_plan }) => !keeps_plan)
   const componentRows = componentsOf([...new Set(unreleased.map(({ bom_id }) => bom_id))])
-  addMaterials(materials, [...componentRows, ...issueRows], year)
+  addMaterials(materials, [...componentRows, ...lineRows], year)
   const components = Map.groupBy(withMaterial(componentRows, materials), ({ bom_id }) => bom_id)
-  const issues = byOrder(withMaterial(issueRows, materials))
+  const lines = byOrder(withMaterial(lineRows, materials))
   const scrapLogs = byOrder(
     ofOrders<ScrapLog>(
       'SELECT production_order_id, product_id, quantity, scrap_cost, is_recoverable, recoverable_value FROM production_scrap_logs',
@@ -143,7 +143,7 @@ export function loadOrderCostingInputs(
       order.id,
       {
         order,
-        ...materialsOfOrder(order, issues.get(order.id) ?? [], components.get(order.bom_id) ?? []),
+        ...materialsOfOrder(order, lines.get(order.id) ?? [], components.get(order.bom_id) ?? []),
         scrapLogs: scrapLogs.get(order.id) ?? [],
         costCenter: centerOf.get(order.cost_center_id || order.bom_cost_center_id || ''),
         allocations: allocations.get(order.id) ?? [],
@@ -174,16 +174,16 @@ export function requireCostingInput(companyId: string, orderId: string): OrderCo
  */
 function materialsOfOrder(
   { keeps_plan, batches }: CostedOrder,
-  lines: readonly MaterialIssue[],
+  lines: readonly MaterialLine[],
   components: readonly BillComponent[],
-): Pick<OrderCostingInput, 'plan' | 'issues'> {
-  if (keeps_plan) return { plan: lines.filter(({ planned_quantity }) => planned_quantity > 0), issues: lines }
+): Pick<OrderCostingInput, 'plan' | 'lines'> {
+  if (keeps_plan) return { plan: lines.filter(({ planned_quantity }) => planned_quantity > 0), lines }
   const plan = planByBill(components, batches)
-  const issues = lines.map((line) => {
+  const planned = lines.map((line) => {
     const need = plan.find(({ material }) => material === line.material)
     return { ...line, ...(need ? { ...need, unit_cost: need.planned_unit_cost } : UNPLANNED) }
   })
-  return { plan, issues }
+  return { plan, lines: planned }
 }
 
 const UNPLANNED = {
@@ -214,12 +214,12 @@ const componentsOf = (billIds: readonly string[]) =>
   )
 
 /** A material line of an order before `withMaterial` adds its product. */
-export type StoredIssue = Omit<MaterialIssue, 'material'> &
+export type StoredLine = Omit<MaterialLine, 'material'> &
   Pick<ProductionMaterialLine, 'production_order_id' | 'product_id' | 'warehouse_id'>
 
 /** Selects `material` as NULL, because adding a member to each row later takes twice as long. */
-export const issuesOf = (orderIds: readonly string[]): StoredIssue[] =>
-  ofOrders<StoredIssue>(
+export const linesOfOrders = (orderIds: readonly string[]): StoredLine[] =>
+  ofOrders<StoredLine>(
     `SELECT id, production_order_id, product_id, warehouse_id, item_category, notes, planned_quantity,
        planned_base_quantity, planned_scrap_quantity, planned_unit_cost, issued_quantity, returned_quantity,
        scrap_quantity, unit_cost, NULL AS material

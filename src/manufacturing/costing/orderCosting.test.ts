@@ -9,7 +9,7 @@ import {
   classifyOrderMaterialIssues,
   isPackagingCheck,
   type Material,
-  type MaterialIssue,
+  type MaterialLine,
   type ScrapLog,
 } from './classification.ts'
 import { calculateProductionOrderCosting } from './orderCosting.ts'
@@ -37,8 +37,8 @@ const component = (material: Material, quantity: number, scrap_percentage = 0): 
 const issue = (
   material: Material,
   planned_quantity: number,
-  more: Partial<MaterialIssue> = {},
-): MaterialIssue => ({
+  more: Partial<MaterialLine> = {},
+): MaterialLine => ({
   id: material.id,
   material,
   item_category: null,
@@ -65,7 +65,7 @@ const log = (quantity: number, scrap_cost: number, more: Partial<ScrapLog> = {})
 interface Case {
   order?: Partial<ClassifiedOrder>
   components?: BillComponent[]
-  issues?: MaterialIssue[]
+  issues?: MaterialLine[]
   logs?: ScrapLog[]
   allocated?: number
   /** The first three are amounts of money. */

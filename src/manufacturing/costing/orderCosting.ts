@@ -43,13 +43,13 @@ const COST_STATUSES: Readonly<Record<ProductionOrderStatus, readonly [status: st
  * In these statuses an order costs the labour and overhead that its bill plans, unless actual ones are
  * recorded.
  */
-const RUNNING: readonly ProductionOrderStatus[] = [
+const STATUSES_SINCE_RELEASE: readonly ProductionOrderStatus[] = [
   'RELEASED',
   'IN_PROGRESS',
   'PARTIALLY_COMPLETED',
   'COMPLETED',
 ]
-const PRODUCING: readonly ProductionOrderStatus[] = ['PARTIALLY_COMPLETED', 'COMPLETED']
+const STATUSES_WITH_OUTPUT: readonly ProductionOrderStatus[] = ['PARTIALLY_COMPLETED', 'COMPLETED']
 
 /** All figures of an order, with its materials and allocations. */
 export function costOrder(input: OrderCostingInput) {
@@ -69,8 +69,8 @@ export const costMaterials = (
 
 export type ClassifiedMaterials = ReturnType<typeof classifyMaterials>
 
-export const classifyMaterials = ({ order, plan, issues, scrapLogs, allocations }: OrderCostingInput) =>
-  classifyOrderMaterialIssues(order, plan, issues, scrapLogs, sumAllocations(allocations).get('SCRAP'))
+export const classifyMaterials = ({ order, plan, lines, scrapLogs, allocations }: OrderCostingInput) =>
+  classifyOrderMaterialIssues(order, plan, lines, scrapLogs, sumAllocations(allocations).get('SCRAP'))
 
 /** The planned and actual costs of an order, not yet rounded. */
 function sumCosts(input: OrderCostingInput, materials: ClassifiedMaterials) {
@@ -318,10 +318,10 @@ function sumAllocations(allocations: OrderCostingInput['allocations']): Allocate
   return sums
 }
 
-/** Orders of earlier versions store their packaging cost but have no issues. */
-function packagingOf({ order, issues }: OrderCostingInput, allocated: Allocated, issued: number): number {
+/** Orders of earlier versions store their packaging cost but have no material lines. */
+function packagingOf({ order, lines }: OrderCostingInput, allocated: Allocated, issued: number): number {
   const cost = issued + (allocated.get('PACKAGING') ?? 0)
-  return cost || (issues.length === 0 ? positiveOrZero(order.packaging_cost) : 0)
+  return cost || (lines.length === 0 ? positiveOrZero(order.packaging_cost) : 0)
 }
 
 /**
@@ -333,11 +333,11 @@ function laborOf({ order, costCenter }: OrderCostingInput, allocated: Allocated)
   const rate = positiveOrZero(costCenter?.hourly_labor_rate)
   const standardHours = positiveOrZero(order.planned_labor_hours)
   const standardCost = positiveOrZero(order.planned_labor_cost)
-  const isRunning = RUNNING.includes(order.status)
+  const isReleased = STATUSES_SINCE_RELEASE.includes(order.status)
   return (
     allocated.get('LABOR') ||
     positiveOrZero(order.actual_labor_hours) * (rate || safeDivide(standardCost, standardHours)) ||
-    (isRunning ? standardHours * rate || standardCost : 0) ||
+    (isReleased ? standardHours * rate || standardCost : 0) ||
     positiveOrZero(order.actual_labor_cost || order.labor_cost)
   )
 }
@@ -366,7 +366,9 @@ function overheadOf(
   }
   if (rated.machine || rated.overhead) return rated
 
-  const standard = RUNNING.includes(order.status) ? positiveOrZero(order.planned_overhead_cost) : 0
+  const standard = STATUSES_SINCE_RELEASE.includes(order.status)
+    ? positiveOrZero(order.planned_overhead_cost)
+    : 0
   if (standard) return { machine: 0, overhead: standard }
   return {
     machine: numberOrZero(order.actual_machine_cost || order.machine_cost),
@@ -376,19 +378,19 @@ function overheadOf(
 
 /** For labour, overhead and packaging: whether the bill plans them and whether actual costs are recorded. */
 function configurationOf(order: CostedOrder, planned: Costs, actual: Costs) {
-  const isRunning = RUNNING.includes(order.status)
+  const isReleased = STATUSES_SINCE_RELEASE.includes(order.status)
   const laborConfigured = order.planned_labor_cost > 0
   const overheadConfigured = order.planned_overhead_cost > 0
   const packagingConfigured = planned.packaging > 0
-  const [laborStatus, laborStatusLabel] = stateOf(actual.labor, laborConfigured, isRunning)
-  const [overheadStatus, overheadStatusLabel] = stateOf(actual.overhead, overheadConfigured, isRunning, [
+  const [laborStatus, laborStatusLabel] = stateOf(actual.labor, laborConfigured, isReleased)
+  const [overheadStatus, overheadStatusLabel] = stateOf(actual.overhead, overheadConfigured, isReleased, [
     'ALLOCATED',
     'محمل',
   ])
   const [packagingStatus, packagingStatusLabel] = stateOf(
     actual.packaging,
     packagingConfigured,
-    PRODUCING.includes(order.status),
+    STATUSES_WITH_OUTPUT.includes(order.status),
   )
   return {
     laborConfigured,
@@ -418,22 +420,22 @@ function stateOf(
 
 function toCostedMaterial(classified: ClassifiedMaterialIssue, decimals: number) {
   const money = (amount: number) => round(amount, decimals)
-  const { issue, isPackaging, unitCost, totalCost, scrapCost } = classified
+  const { line, isPackaging, unitCost, totalCost, scrapCost } = classified
   const { basePlannedQty, plannedScrapQty, goodConsumedQty, scrapQty } = classified
-  const { id, name, sku } = issue.material
+  const { id, name, sku } = line.material
   const good = round(goodConsumedQty, 4)
   return {
-    lineId: issue.id,
+    lineId: line.id,
     rawMaterialId: id,
     name,
     sku,
     isPackaging,
     scrapPercentage: classified.scrapPercentage,
     plannedQty: round(basePlannedQty, 4),
-    grossPlannedQty: round(issue.planned_quantity, 4),
+    grossPlannedQty: round(line.planned_quantity, 4),
     plannedScrapQty: round(plannedScrapQty, 4),
-    issuedQty: round(issue.issued_quantity, 4),
-    returnedQty: round(issue.returned_quantity, 4),
+    issuedQty: round(line.issued_quantity, 4),
+    returnedQty: round(line.returned_quantity, 4),
     scrapQty: round(scrapQty, 4),
     goodConsumedQty: good,
     netConsumedQty: good,
@@ -441,8 +443,8 @@ function toCostedMaterial(classified: ClassifiedMaterialIssue, decimals: number)
     varianceQty: round(goodConsumedQty - basePlannedQty, 4),
     scrapVarianceQty: round(scrapQty - plannedScrapQty, 4),
     unitCost: round(unitCost, 4),
-    basePlannedCost: money(basePlannedQty * issue.planned_unit_cost),
-    plannedScrapCost: money(plannedScrapQty * issue.planned_unit_cost),
+    basePlannedCost: money(basePlannedQty * line.planned_unit_cost),
+    plannedScrapCost: money(plannedScrapQty * line.planned_unit_cost),
     directMaterialCost: isPackaging ? 0 : money(totalCost),
     packagingCost: isPackaging ? money(totalCost) : 0,
     scrapCost: money(scrapCost),

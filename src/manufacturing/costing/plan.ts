@@ -1,10 +1,10 @@
 import { round } from '../../../core/numbers.ts'
-import type { BillComponent, MaterialIssue } from './classification.ts'
+import type { BillComponent, MaterialLine } from './classification.ts'
 
 /** Planned quantity and cost of one material, from the order's own line or computed from its bill. */
 export interface PlannedMaterial
   extends Pick<
-    MaterialIssue,
+    MaterialLine,
     | 'material'
     | 'item_category'
     | 'notes'

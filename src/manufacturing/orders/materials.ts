@@ -50,8 +50,8 @@ export function remainingInProduction(
   line: ProductionMaterialLine,
 ): Record<'quantity' | 'cost', number> {
   if (line.issued_quantity <= 0) return { quantity: 0, cost: 0 }
-  const usedFor = line.planned_quantity || netIssued(line)
-  const used = target_quantity > 0 ? (usedFor * produced_quantity) / target_quantity : 0
+  const usedByWholeOrder = line.planned_quantity || netIssued(line)
+  const used = target_quantity > 0 ? (usedByWholeOrder * produced_quantity) / target_quantity : 0
   const scrap = scrapLogs.filter(({ product_id }) => product_id === line.product_id)
   return {
     quantity: Math.max(0, round(netWithoutScrap(line) - used, 4)),

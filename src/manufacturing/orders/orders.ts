@@ -85,14 +85,14 @@ function readOrders(companyId: string, { sql, params }: SqlClause): ProductionOr
 const NOT_STARTED = ['DRAFT', 'RELEASED']
 
 function summaryOf(input: OrderCostingInput) {
-  const { order, issues } = input
+  const { order, lines } = input
   const costing = withAnswerNames(costFigures(input))
-  const issued = issues.reduce((sum, { issued_quantity }) => sum + issued_quantity, 0)
+  const issued = lines.reduce((sum, { issued_quantity }) => sum + issued_quantity, 0)
   return Object.assign(addFigures(order, costing), {
     total_cost: NOT_STARTED.includes(order.status)
       ? costing.plannedTotalCost
       : costing.totalActualProductionCost,
-    materials_count: issues.length,
+    materials_count: lines.length,
     total_materials_issued: issued,
     has_issued_materials: issued > TOLERANCE,
   })

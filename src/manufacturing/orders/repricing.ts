@@ -34,8 +34,8 @@ registerOrderRepricing(priceIssues)
 /** Corrects the cost of issues. Returns the products whose own cost changes as a result. */
 function priceIssues(ctx: Ctx, issues: readonly MispricedIssue[]): Iterable<ProductDay> {
   const { companyId } = ctx
-  const reported = closedRanges(companyId)
-  const isOpen = ({ day }: { day: string }) => !reported.some((time) => contains(time, day))
+  const closed = closedRanges(companyId)
+  const isOpen = ({ day }: { day: string }) => !closed.some((range) => contains(range, day))
   const byOrder = Map.groupBy(issues.filter(isOpen), ({ orderId }) => orderId)
   const repriced = [...byOrder].flatMap(([id, ofOrder]) => {
     const order = findOwned<ProductionOrder>('production_orders', companyId, id)
@@ -69,8 +69,8 @@ function closedRanges(companyId: string): DateRange[] {
     companyId,
   )
   const years = fiscalYears(companyId)
-  const opened = years.findIndex((year) => hasOpeningEntry(companyId, year))
-  return opened < 0 ? closed : [...closed, ...years.slice(opened + 1)]
+  const openingIndex = years.findIndex((year) => hasOpeningEntry(companyId, year))
+  return openingIndex < 0 ? closed : [...closed, ...years.slice(openingIndex + 1)]
 }
 
 /**

@@ -1,7 +1,7 @@
 import { db } from '../../db/connections.ts'
 import { equal } from '../../db/sql.ts'
 import { flatMapInTurns } from '../../http/turns.ts'
-import type { StoredIssue } from '../costing/inputs.ts'
+import type { StoredLine } from '../costing/inputs.ts'
 import { activeWithin } from '../orders/activeOrders.ts'
 import { filterValue } from './filters.ts'
 import {
@@ -102,6 +102,6 @@ function warehouseFilter({ companyId, filters }: ReportRun) {
     companyId,
   )
   const products = new Set(kept.map(({ product_id }) => product_id))
-  return ({ source_warehouse_id }: ConsumingOrder, { warehouse_id, product_id }: StoredIssue) =>
+  return ({ source_warehouse_id }: ConsumingOrder, { warehouse_id, product_id }: StoredLine) =>
     warehouse_id === id || source_warehouse_id === id || products.has(product_id)
 }

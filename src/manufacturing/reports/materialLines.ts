@@ -1,7 +1,7 @@
 import { FINISHED_GOODS, matchesProductCategory, OWN_CATEGORY } from '../../../core/reportMatching.ts'
 import { db } from '../../db/connections.ts'
 import { and, equal, type SqlClause } from '../../db/sql.ts'
-import type { StoredIssue } from '../costing/inputs.ts'
+import type { StoredLine } from '../costing/inputs.ts'
 import type { CostedMaterial } from '../costing/orderCosting.ts'
 import type { ProductionOrder } from '../records.ts'
 import { filterValue } from './filters.ts'
@@ -48,7 +48,7 @@ export type ConsumingOrder = Pick<
 
 interface ConsumedLine extends Pick<UsedMaterial, 'material' | 'product'> {
   order: ConsumingOrder
-  line: StoredIssue
+  line: StoredLine
 }
 
 /** The orders that match all conditions, by number. The alias of the order is `own`. */
@@ -95,7 +95,7 @@ const SCALED_FIGURES = [
 export function lineFigures(
   run: ReportRun,
   order: ConsumingOrder,
-  isIncluded: (line: StoredIssue) => boolean,
+  isIncluded: (line: StoredLine) => boolean,
 ): LineFigures[] {
   const { productId, rawMaterialId } = run.filters
   const product = run.product(order.product_id)

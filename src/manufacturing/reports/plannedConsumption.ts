@@ -1,5 +1,5 @@
 import { flatMapInTurns } from '../../http/turns.ts'
-import type { StoredIssue } from '../costing/inputs.ts'
+import type { StoredLine } from '../costing/inputs.ts'
 import { activeWithin } from '../orders/activeOrders.ts'
 import { TOLERANCE } from '../requests.ts'
 import { filterValue } from './filters.ts'
@@ -76,7 +76,7 @@ export async function getPlannedVsActualMaterialConsumption(run: ReportRun) {
   return { summary: summaryOf(run, rows), rows }
 }
 
-const warehousesOf = (order: ConsumingOrder, line: StoredIssue): readonly (string | null)[] => [
+const warehousesOf = (order: ConsumingOrder, line: StoredLine): readonly (string | null)[] => [
   line.warehouse_id,
   order.source_warehouse_id,
   order.destination_warehouse_id,

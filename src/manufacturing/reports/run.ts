@@ -6,10 +6,10 @@ import type { Product } from '../../stock/products/products.ts'
 import { withCostsOfYear } from '../../stock/yearCosts.ts'
 import type { Material } from '../costing/classification.ts'
 import {
-  issuesOf,
+  linesOfOrders,
   loadOrderCostingInputs,
   type OrderCostingInput,
-  type StoredIssue,
+  type StoredLine,
 } from '../costing/inputs.ts'
 import {
   type ClassifiedMaterials,
@@ -68,7 +68,7 @@ export class ReportRun {
   #warehouseProducts?: ReadonlySet<string>
   readonly #materials = new Map<string, Material>()
   readonly #materialLines = loadInBatches((orderIds) =>
-    Map.groupBy(issuesOf(orderIds), ({ production_order_id }) => production_order_id),
+    Map.groupBy(linesOfOrders(orderIds), ({ production_order_id }) => production_order_id),
   )
   readonly #movedDays = loadInBatches((orderIds) => movedDaysOf(this.companyId, orderIds))
   readonly #spans = loadInBatches((orderIds) => spansOf(this.companyId, orderIds))
@@ -122,8 +122,8 @@ export class ReportRun {
 
   /** Whether the order has produced something or still holds issued materials. */
   hasBegun(orderId: string): boolean {
-    const { order, issues } = this.#costingInputs.of(orderId) ?? {}
-    return numberOrZero(order?.produced_quantity) > 0 || (issues ?? []).some((line) => netIssued(line) > 0)
+    const { order, lines } = this.#costingInputs.of(orderId) ?? {}
+    return numberOrZero(order?.produced_quantity) > 0 || (lines ?? []).some((line) => netIssued(line) > 0)
   }
 
   /** Material costs by line; empty if the order cannot be costed. Computed at each call. */
@@ -147,7 +147,7 @@ export class ReportRun {
   }
 
   /** The stored material lines of an order, in the order of writing. */
-  materialLines(orderId: string): readonly StoredIssue[] {
+  materialLines(orderId: string): readonly StoredLine[] {
     return this.#materialLines.of(orderId) ?? []
   }
 

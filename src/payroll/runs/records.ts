@@ -118,9 +118,9 @@ function lineOf({ component, amount }: PayLine): BreakdownLine {
   return { ...line, is_overridden, override_reason }
 }
 
-const absenceLines = ({ absentDays, amounts }: Pay): BreakdownLine[] =>
-  absentDays
-    ? [{ code: 'ATT-ABS', name: `خصم غياب (${absentDays} يوم)`, amount: amounts.absence_deductions }]
+const absenceLines = ({ unpaidDays, amounts }: Pay): BreakdownLine[] =>
+  unpaidDays
+    ? [{ code: 'ATT-ABS', name: `خصم غياب (${unpaidDays} يوم)`, amount: amounts.absence_deductions }]
     : []
 
 const paidLines = ({ paidByHand: amount }: Pay): BreakdownLine[] =>

@@ -53,9 +53,9 @@ export function transferStock(ctx: Ctx, data: RequestData) {
   const names = { fromWarehouse: source.name, toWarehouse: destination.name }
 
   return db.transaction(() => {
-    const batchNumber = `TR-${String(nextMoveCount(companyId)).padStart(5, '0')}`
+    const transferNumber = `TR-${String(nextMoveCount(companyId)).padStart(5, '0')}`
     const items = lines.map(({ product: { id: productId, name, cost_price }, quantity }, index) => {
-      const number = lines.length > 1 ? `${batchNumber}-${index + 1}` : batchNumber
+      const number = lines.length > 1 ? `${transferNumber}-${index + 1}` : transferNumber
       const { id } = writeStockMove(ctx, {
         ...move,
         productId,
@@ -72,7 +72,7 @@ export function transferStock(ctx: Ctx, data: RequestData) {
       entityType: 'StockMove',
       entityId: move.referenceId,
       newValues: {
-        batchMoveNumber: batchNumber,
+        batchMoveNumber: transferNumber,
         ...names,
         itemsCount: items.length,
         items: items.map(({ productName, quantity }) => ({ product: productName, quantity })),
@@ -84,8 +84,8 @@ export function transferStock(ctx: Ctx, data: RequestData) {
       success: true,
       id: move.referenceId,
       transferId: move.referenceId,
-      moveNumber: batchNumber,
-      batchMoveNumber: batchNumber,
+      moveNumber: transferNumber,
+      batchMoveNumber: transferNumber,
       ...names,
       itemsCount: items.length,
       items,

@@ -37,7 +37,7 @@ class ServerList {
    * The number of parts loaded since the latest refresh. Later parts are outdated, but the server can refer
    * to their rows.
    */
-  #current = 0
+  #refreshedParts = 0
   #queue: Promise<unknown> = Promise.resolve()
   #refresh: Promise<Answer<LoadedRows>> | undefined
   /** The load that the refresh belongs to: that of the latest caller. */
@@ -52,7 +52,7 @@ class ServerList {
     this.#refreshedFor = getCurrentLoad()
     this.#refresh ??= this.#enqueue(() => {
       this.#refresh = undefined
-      this.#current = 0
+      this.#refreshedParts = 0
       return this.#load(this.#refreshedFor, atLeast, onProgress)
     })
     return this.#refresh
@@ -74,27 +74,27 @@ class ServerList {
    * print or export.
    */
   async #load(callerLoad: Load, atLeast: number, onProgress?: ReportProgress): Promise<Answer<LoadedRows>> {
-    while (!this.#isWhole && this.#count < Math.max(1, atLeast)) {
-      if (this.#current > 0) onProgress?.(this.#count)
+    while (!this.#isWhole && this.#rowCount < Math.max(1, atLeast)) {
+      if (this.#refreshedParts > 0) onProgress?.(this.#rowCount)
       const failure = await this.#loadPart(callerLoad)
       if (failure) return failure
     }
-    if (this.#isWhole) this.#parts.length = this.#current
+    if (this.#isWhole) this.#parts.length = this.#refreshedParts
     return accepted({ rows: this.#rows, isWhole: this.#isWhole })
   }
 
   get #isWhole(): boolean {
-    const last = this.#parts[this.#current - 1]
+    const last = this.#parts[this.#refreshedParts - 1]
     return last !== undefined && !last.next
   }
 
-  get #count(): number {
-    return this.#parts.slice(0, this.#current).reduce((count, { rows }) => count + rows.length, 0)
+  get #rowCount(): number {
+    return this.#parts.slice(0, this.#refreshedParts).reduce((count, { rows }) => count + rows.length, 0)
   }
 
   /** Rows may appear in two parts if they moved while the parts were loading. Only the first is kept. */
   get #rows(): Rows {
-    const [first, ...others] = this.#parts.slice(0, this.#current)
+    const [first, ...others] = this.#parts.slice(0, this.#refreshedParts)
     if (!first || others.length === 0) return first?.rows ?? []
     const rows = new Map<unknown, object>()
     for (const part of [first, ...others])
@@ -107,8 +107,8 @@ class ServerList {
 
   async #loadPart(callerLoad: Load): Promise<Answer<never> | undefined> {
     const path = `tenant/${this.#path}`
-    const known = this.#parts[this.#current] ?? cachedList(path)
-    const after = this.#parts[this.#current - 1]?.next
+    const known = this.#parts[this.#refreshedParts] ?? cachedList(path)
+    const after = this.#parts[this.#refreshedParts - 1]?.next
     const headers = { 'X-List-Version': known?.version ?? 'none', ...(after && { 'X-List-Part': after }) }
     const timeout = AbortSignal.timeout(PART_TIMEOUT_MS)
     const answer = await runForLoad(callerLoad, () =>
@@ -119,14 +119,14 @@ class ServerList {
     if (!data || !('pieces' in data)) {
       if (!Array.isArray(data)) return refused('وصل من الخادم رد بلا قائمة.', 'NO_LIST')
       this.#parts = [{ version: 'none', rows: data }]
-      this.#current = 1
+      this.#refreshedParts = 1
       return undefined
     }
     // If the company has switched to another year meanwhile, the server starts again from the first part.
-    if ('isFirst' in data && data.isFirst) this.#current = 0
+    if ('isFirst' in data && data.isFirst) this.#refreshedParts = 0
     const rows = rebuildRows(data, known?.rows)
     cacheList(path, { version: data.version, rows })
-    this.#parts[this.#current++] = {
+    this.#parts[this.#refreshedParts++] = {
       version: data.version,
       rows,
       next: 'next' in data ? data.next : undefined,

@@ -27,8 +27,8 @@ import {
   showToast,
 } from '../../kit/index.ts'
 import { addMembers } from '../../shell/modules.ts'
+import { isActive, withoutInactive } from './activeRecords.ts'
 import { stockChanged } from './changes.ts'
-import { inUse, isInUse } from './inUse.ts'
 import { productOption } from './productOption.ts'
 import { findNewProduct } from './scans.ts'
 
@@ -166,7 +166,7 @@ async function loadLists(): Promise<Lists> {
     loadRows<Product>('products'),
     loadRows<Warehouse>('warehouses'),
   ])
-  return { products: inUse(products), warehouses: inUse(warehouses) }
+  return { products: withoutInactive(products), warehouses: withoutInactive(warehouses) }
 }
 
 /** After the product, the focus moves to the field for the scanned lot or serial number. */
@@ -178,7 +178,7 @@ const productPicker = (products: Product[], number: 'lotNumber' | 'serialNumber'
     required: true,
     rows: products,
     show: (product) => productOption(product),
-    findCode: (code) => findNewProduct(code, products, isInUse),
+    findCode: (code) => findNewProduct(code, products, isActive),
     next: () => document.getElementById(number) as HTMLInputElement,
   })
 

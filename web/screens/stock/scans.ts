@@ -6,7 +6,7 @@ import { noMatchText } from '../../shell/listRights.ts'
 const NOT_KNOWN = 'كود الصنف / الباركود غير مسجل بالنظام'
 
 /** Adds one piece. A focused field is selected, so that the next typed digit replaces the quantity. */
-export function countPiece(quantity: HTMLInputElement): void {
+export function addPiece(quantity: HTMLInputElement): void {
   quantity.value = String((typedNumber(quantity) || 0) + 1)
   quantity.dispatchEvent(new Event('input', { bubbles: true }))
   if (document.activeElement === quantity) quantity.select()
@@ -24,7 +24,7 @@ export function takeNextScan<T extends { id: string }>(
     picker.choose(product)
     quantity.value = ''
   }
-  countPiece(quantity)
+  addPiece(quantity)
 }
 
 /**

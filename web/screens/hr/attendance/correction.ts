@@ -36,7 +36,7 @@ const STATES = [
   { id: 'ON_LEAVE', name: 'إجازة (ON_LEAVE)' },
 ]
 
-const isOff = (status: string): boolean => ['ABSENT', 'ON_LEAVE'].includes(status)
+const hasNoHours = (status: string): boolean => ['ABSENT', 'ON_LEAVE'].includes(status)
 
 /** Ignores the grace period of the shift, so it may show lateness that the saved record does not. */
 function previewOf(
@@ -45,7 +45,7 @@ function previewOf(
   from: string,
   to: string,
 ): Html {
-  if (isOff(status)) return html`حالة الغياب / الإجازة لا تحتسب ساعات عمل فعلية.`
+  if (hasNoHours(status)) return html`حالة الغياب / الإجازة لا تحتسب ساعات عمل فعلية.`
   if (!from && !to) return html`أدخل وقت الحضور ووقت الانصراف لاحتساب الساعات والتأخير.`
   const start = timeToMinutes(scheduled_start || '09:00')
   const end = timeToMinutes(scheduled_end || '17:00')
@@ -89,8 +89,8 @@ async function openEditAttendanceModal(id: string): Promise<void> {
         attendance_date,
         status,
         // Absence and leave have no hours, even if the fields still contain some.
-        check_in: (!isOff(status) && check_in) || null,
-        check_out: (!isOff(status) && check_out) || null,
+        check_in: (!hasNoHours(status) && check_in) || null,
+        check_out: (!hasNoHours(status) && check_out) || null,
         adjustment_reason: adjustment_reason?.trim(),
         // Lets the server refuse if the employee has checked out meanwhile, or if another user has corrected
         // the record.

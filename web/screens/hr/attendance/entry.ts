@@ -37,7 +37,7 @@ const STATES = [
 ]
 
 /** Statuses without working hours, with their texts in the preview. */
-export const DAYS_OFF: Record<string, string> = {
+export const STATUSES_WITHOUT_HOURS: Record<string, string> = {
   ABSENT: 'غياب بدون إذن',
   ON_LEAVE: 'في إجازة رسمية',
   HOLIDAY: 'عطلة رسمية',
@@ -60,7 +60,8 @@ export function previewOf(
   { status, check_in, check_out }: Pick<Fields, 'status' | 'check_in' | 'check_out'>,
   shift: WorkShift | undefined,
 ): Html {
-  if (DAYS_OFF[status]) return html`حالة اليوم المحددة: ${DAYS_OFF[status]} (لا يتم احتساب ساعات عمل فعلية).`
+  if (STATUSES_WITHOUT_HOURS[status])
+    return html`حالة اليوم المحددة: ${STATUSES_WITHOUT_HOURS[status]} (لا يتم احتساب ساعات عمل فعلية).`
   if (!check_in && !check_out)
     return html`حدد الوردية أو أدخل وقت الحضور والانصراف لعرض الحسابات التلقائية لساعات العمل والتأخير.`
   const schedule = { ...(shift ?? DEFAULT_SCHEDULE), weekend_days_list: [] }
@@ -163,15 +164,15 @@ const attendanceFields = (shifts: readonly WorkShift[], defaultShift?: WorkShift
 function sendAttendance(entered: Entered): Answer<ListedAttendance> | Promise<Answer<ListedAttendance>> {
   const { employee_id, attendance_date, shift_id, status, check_in, check_out, notes } = entered
   if (!employee_id) return refusedField('employee_id', EMPLOYEE_REQUIRED)
-  const isOff = DAYS_OFF[status] !== undefined
-  if (!isOff && !check_in) return refusedField('check_in', 'يرجى تحديد وقت الحضور (Check-In).')
+  const hasNoHours = STATUSES_WITHOUT_HOURS[status] !== undefined
+  if (!hasNoHours && !check_in) return refusedField('check_in', 'يرجى تحديد وقت الحضور (Check-In).')
   return callApi('POST', 'tenant/attendance', {
     employee_id,
     attendance_date,
     shift_id: shift_id || null,
     status,
-    check_in: (!isOff && check_in) || null,
-    check_out: (!isOff && check_out) || null,
+    check_in: (!hasNoHours && check_in) || null,
+    check_out: (!hasNoHours && check_out) || null,
     source: 'MANUAL',
     notes: notes.trim(),
   })

@@ -19,9 +19,9 @@ import {
   showToast,
 } from '../../../kit/index.ts'
 import { noMatchText } from '../../../shell/listRights.ts'
-import { isInUse } from '../../stock/inUse.ts'
+import { isActive } from '../../stock/activeRecords.ts'
 import { productOption } from '../../stock/productOption.ts'
-import { countPiece, findNewProduct } from '../../stock/scans.ts'
+import { addPiece, findNewProduct } from '../../stock/scans.ts'
 import { formatProductUnit } from '../../stock/units.ts'
 import { type Component, componentFigures } from './estimate.ts'
 
@@ -196,7 +196,7 @@ export class BomComponents {
         return productOption(product, moneyText(cost_price), kind)
       },
       chosen,
-      findCode: (code) => findNewProduct(code, this.#products, isInUse),
+      findCode: (code) => findNewProduct(code, this.#products, isActive),
       onChoose: (product) => this.#take(row, product),
       onNextScan: (product) => this.#takeNext(product),
     })
@@ -206,7 +206,7 @@ export class BomComponents {
 
   #takeNext(product: ProductAnswer): void {
     const row = this.#rows().find((one) => this.#productOf(one)?.id === product.id)
-    if (row) countPiece(row.querySelector('[name=quantity]') as HTMLInputElement)
+    if (row) addPiece(row.querySelector('[name=quantity]') as HTMLInputElement)
     else this.#take(this.#add({ raw_material_id: product.id }), product)
   }
 

@@ -30,7 +30,7 @@ import {
 import { noMatchText } from '../../../shell/listRights.ts'
 import { addMembers } from '../../../shell/modules.ts'
 import { withRight } from '../../../shell/session.ts'
-import { isInUse } from '../../stock/inUse.ts'
+import { isActive } from '../../stock/activeRecords.ts'
 import { productOption } from '../../stock/productOption.ts'
 import { findNewProduct } from '../../stock/scans.ts'
 import { SHORT_ITEM_TYPES } from '../../stock/wording.ts'
@@ -162,7 +162,7 @@ function finishedProductPicker(
         chosenText: `${name} [${typeName(item_type)}] (${sku || 'بدون كود'})`,
       }
     },
-    findCode: (code) => findNewProduct(code, products, isInUse),
+    findCode: (code) => findNewProduct(code, products, isActive),
     chosen: products.find(({ id }) => id === bom?.finished_product_id),
     stored: bom && { id: bom.finished_product_id, name: bom.finished_product_name },
     onChoose,

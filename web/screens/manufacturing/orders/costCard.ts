@@ -7,16 +7,16 @@ import { type Html, html } from '../../../kit/index.ts'
 
 type Order = ProductionOrderDetails
 type Costing = Order['costing']
-/** The members of the costing that the table shows. */
-type Member = Extract<
+/** The fields of the costing that the table shows. */
+type CostingField = Extract<
   keyof Costing,
   `planned${string}` | `actual${string}` | `total${string}` | `cost${string}`
 >
 
 interface CostRow {
   label: string
-  planned: Member
-  actual: Member
+  planned: CostingField
+  actual: CostingField
   /** The value stored on the order, used if the costing has none. */
   stored(order: Order): unknown
 }

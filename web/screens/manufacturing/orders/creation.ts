@@ -27,7 +27,7 @@ import {
 import { addMembers } from '../../../shell/modules.ts'
 import { withRight } from '../../../shell/session.ts'
 import { assertFiscalYearModifiable } from '../../fiscal/model.ts'
-import { inUse } from '../../stock/inUse.ts'
+import { withoutInactive } from '../../stock/activeRecords.ts'
 import { batchSize, type ListedBom, versionOf } from '../bills/wording.ts'
 import { manufacturingChanged } from '../changes.ts'
 import { showAvailability } from './availability.ts'
@@ -67,7 +67,7 @@ async function openCreateProductionOrderModal(): Promise<void> {
     icon: 'manufacturing',
     size: 'modal-lg',
     pickers: [picker],
-    body: orderFields(inUse(warehouses.data)),
+    body: orderFields(withoutInactive(warehouses.data)),
     submit: { label: 'حفظ أمر الإنتاج (مسودة)', busy: 'جاري الحفظ كمسودة...' },
     onOpen: (opened) => {
       form = opened

@@ -35,7 +35,7 @@ async function openProductionOrderDetailsModal(id: string): Promise<void> {
   const order = await loadOrder(id)
   if (!order || !isLatest()) return
   const hasMaterials = wasIssued(order)
-  const isRunning = ['RELEASED', 'IN_PROGRESS'].includes(order.status)
+  const isReleasedOrStarted = ['RELEASED', 'IN_PROGRESS'].includes(order.status)
   void openModal(
     html`${modalHeader({
       title: `أمر إنتاج: ${order.order_number}`,
@@ -46,7 +46,7 @@ async function openProductionOrderDetailsModal(id: string): Promise<void> {
         ${stages(order, hasMaterials)}
         ${
           !hasMaterials &&
-          isRunning &&
+          isReleasedOrStarted &&
           notice(
             'warning',
             'warning',
@@ -69,9 +69,9 @@ type StageState = 'done' | 'current' | 'waiting'
 function stages(order: Order, hasMaterials: boolean): Html {
   const { status } = order
   const isReleased = status !== 'DRAFT' && status !== 'CANCELLED'
-  const isRunning = status === 'RELEASED' || status === 'IN_PROGRESS'
+  const isReleasedOrStarted = status === 'RELEASED' || status === 'IN_PROGRESS'
   const isComplete = status === 'COMPLETED'
-  const issue: StageState = hasMaterials ? 'done' : isRunning ? 'current' : 'waiting'
+  const issue: StageState = hasMaterials ? 'done' : isReleasedOrStarted ? 'current' : 'waiting'
   const receive: StageState = isComplete ? 'done' : hasMaterials ? 'current' : 'waiting'
   const captions = {
     issue: { done: 'تم صرف الخامات ✓', current: 'بانتظار الصرف', waiting: 'مرحلة لاحقة' },

@@ -31,8 +31,8 @@ import {
 import { addMembers } from '../../../shell/modules.ts'
 import { withRight } from '../../../shell/session.ts'
 import { assertFiscalYearModifiable } from '../../fiscal/model.ts'
+import { withoutInactive } from '../activeRecords.ts'
 import { stockChanged } from '../changes.ts'
-import { inUse } from '../inUse.ts'
 import { leftOverText, newYearNote } from '../newYear.ts'
 import { productOption } from '../productOption.ts'
 import { takeNextScan } from '../scans.ts'
@@ -360,7 +360,7 @@ async function openVoucher(texts: Texts, warehouseId = '', productId?: string): 
   if (!assertFiscalYearModifiable()) return
   const answer = await callApi<WarehouseAnswer[]>('GET', 'tenant/warehouses')
   if (!answer.ok) return showToast(answer.message, 'error')
-  const warehouses = recordChoices(inUse(answer.data))
+  const warehouses = recordChoices(withoutInactive(answer.data))
   const isReceipt = texts === RECEIPT
   const voucher = new Voucher(texts, productId)
   const saved = await openForm<Fields, string>({

@@ -25,8 +25,8 @@ import {
 import { addMembers } from '../../../shell/modules.ts'
 import { withRight } from '../../../shell/session.ts'
 import { assertFiscalYearModifiable } from '../../fiscal/model.ts'
+import { withoutInactive } from '../activeRecords.ts'
 import { stockChanged } from '../changes.ts'
-import { inUse } from '../inUse.ts'
 import { formatProductUnit } from '../units.ts'
 import {
   balanceNote,
@@ -117,7 +117,7 @@ function warehousesOfNew(warehouses: readonly WarehouseAnswer[] | undefined): Ht
     required: true,
     hint: '(حدد المستودعات المخصصة لاحتواء هذا المنتج)',
     search: 'بحث في المستودعات بالاسم أو الكود...',
-    rows: inUse(warehouses),
+    rows: withoutInactive(warehouses),
     ticked: ({ is_default }, index) => Boolean(is_default) || index === 0,
     note: defaultBadge,
   })
@@ -194,7 +194,7 @@ function warehousesOfStored(
     label: 'المستودعات المخصصة',
     hint: '(حدد المستودعات المسموح بتوفر المنتج فيها)',
     search: 'تصفية المستودعات...',
-    rows: inUse(warehouses, ...assigned.map(({ id }) => id)),
+    rows: withoutInactive(warehouses, ...assigned.map(({ id }) => id)),
     ticked: ({ id }) => placeOf(id) !== undefined,
     note: ({ id }) => balanceNote(placeOf(id)?.quantity ?? 0),
   })

@@ -51,7 +51,7 @@ import { noMatchText } from '../../../shell/listRights.ts'
 import { addMembers, erpModules } from '../../../shell/modules.ts'
 import { hasPermission, withRight } from '../../../shell/session.ts'
 import { assertFiscalYearModifiable } from '../../fiscal/model.ts'
-import { inUse } from '../../stock/inUse.ts'
+import { withoutInactive } from '../../stock/activeRecords.ts'
 import { tradeChanged } from '../changes.ts'
 import { loadInvoice, taxHeading } from '../documents/invoice.ts'
 import { type Party, partyOption } from '../partyOption.ts'
@@ -122,8 +122,8 @@ async function loadLists(side: Side, stored?: InvoiceAnswer): Promise<Lists> {
   const goods = stored?.lines.map(({ product_id }) => product_id) ?? []
   return {
     parties,
-    products: inUse(products, ...goods),
-    warehouses: inUse(warehouses, stored?.warehouse_id),
+    products: withoutInactive(products, ...goods),
+    warehouses: withoutInactive(warehouses, stored?.warehouse_id),
   }
 }
 

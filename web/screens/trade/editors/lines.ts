@@ -27,7 +27,7 @@ import {
   suggestAmount,
   typedNumber,
 } from '../../../kit/index.ts'
-import { isInUse } from '../../stock/inUse.ts'
+import { isActive } from '../../stock/activeRecords.ts'
 import { productOption } from '../../stock/productOption.ts'
 import { findNewProduct } from '../../stock/scans.ts'
 import { unitPriceOf } from '../documents/invoice.ts'
@@ -199,7 +199,7 @@ export class InvoiceLines {
       show: (one) => productOption(one, costText(baseRate(this.#side, one))),
       chosen: product,
       stored: line?.product_id ? { id: line.product_id, name: line.product_name ?? line.description } : null,
-      findCode: (code) => findNewProduct(code, this.#products, isInUse),
+      findCode: (code) => findNewProduct(code, this.#products, isActive),
       onChoose: (one) => one && this.#fillRow(row, one),
       onText: (text) => {
         inputOf(row, 'description').value = text

@@ -5,7 +5,7 @@ import { costText } from '../../../engines/index.ts'
 import { numberText } from '../../../frame/index.ts'
 import { createPicker, type Picker, showDialogToast } from '../../../kit/index.ts'
 import { noMatchText } from '../../../shell/listRights.ts'
-import { isInUse } from '../../stock/inUse.ts'
+import { isActive } from '../../stock/activeRecords.ts'
 import { productOption } from '../../stock/productOption.ts'
 import { findNewProduct } from '../../stock/scans.ts'
 import type { Side } from '../sides.ts'
@@ -29,7 +29,7 @@ export function createQuickSearch(
     rows: products,
     choosesBestMatch: true,
     isEmptiedByChoice: true,
-    findCode: (code) => findNewProduct(code, products, isInUse),
+    findCode: (code) => findNewProduct(code, products, isActive),
     show: (product) =>
       productOption(
         product,

@@ -35,7 +35,7 @@ import {
 import { addMembers } from '../../../shell/modules.ts'
 import { withRight } from '../../../shell/session.ts'
 import { assertFiscalYearModifiable } from '../../fiscal/model.ts'
-import { inUse } from '../../stock/inUse.ts'
+import { withoutInactive } from '../../stock/activeRecords.ts'
 import { tradeChanged } from '../changes.ts'
 import {
   loadPaymentAccounts,
@@ -348,7 +348,9 @@ class ReturnEditor {
 async function openReturn(side: Side, invoiceId = '', replaced?: ReturnAnswer): Promise<void> {
   if (!assertFiscalYearModifiable()) return
   const [warehouses, accounts] = await Promise.all([loadRows<Warehouse>('warehouses'), loadPaymentAccounts()])
-  await new ReturnEditor(side, inUse(warehouses), invoiceId, replaced).open(paymentAccountOptions(accounts))
+  await new ReturnEditor(side, withoutInactive(warehouses), invoiceId, replaced).open(
+    paymentAccountOptions(accounts),
+  )
 }
 
 async function openCorrection(side: Side, id: string): Promise<void> {

@@ -30,10 +30,10 @@ import {
 import { addMembers } from '../../../shell/modules.ts'
 import { withRight } from '../../../shell/session.ts'
 import { assertFiscalYearModifiable } from '../../fiscal/model.ts'
+import { withoutInactive } from '../activeRecords.ts'
 import { stockChanged } from '../changes.ts'
-import { inUse } from '../inUse.ts'
 import { productOption } from '../productOption.ts'
-import { countPiece, findNewProduct } from '../scans.ts'
+import { addPiece, findNewProduct } from '../scans.ts'
 import { formatProductUnit } from '../units.ts'
 
 interface Line {
@@ -112,7 +112,7 @@ class TransferLines {
         this.#showStock(row)
       },
       next: () => quantityOf(row),
-      onNextScan: (product) => this.#countPiece(product),
+      onNextScan: (product) => this.#addPiece(product),
     })
     this.#pickers.set(row, picker)
     row.cells[1]?.append(picker.element)
@@ -124,9 +124,9 @@ class TransferLines {
     return row
   }
 
-  #countPiece(product: ProductAnswer): void {
+  #addPiece(product: ProductAnswer): void {
     const row = [...this.#body.rows].find((one) => this.#pickers.get(one)?.chosen?.id === product.id)
-    if (row) countPiece(quantityOf(row))
+    if (row) addPiece(quantityOf(row))
     else this.#pickers.get(this.add())?.choose(product)
   }
 
@@ -210,7 +210,7 @@ async function openStockTransferModal(defaultSourceId = '', defaultDestId = ''):
       (!warehouses.ok && warehouses.message) || (!products.ok && products.message) || '',
       'error',
     )
-  const choices = recordChoices(inUse(warehouses.data))
+  const choices = recordChoices(withoutInactive(warehouses.data))
   const lines = new TransferLines(products.data.filter(isOffered))
   const choice = (id: 'fromWarehouseId' | 'toWarehouseId', label: string, none: string, stored: string) =>
     selectField({ id, label, required: true, options: selectOptions(choices, { stored, none }) })

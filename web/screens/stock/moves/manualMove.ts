@@ -34,8 +34,8 @@ import {
 } from '../../../kit/index.ts'
 import { addMembers } from '../../../shell/modules.ts'
 import { withRight } from '../../../shell/session.ts'
+import { withoutInactive } from '../activeRecords.ts'
 import { stockChanged } from '../changes.ts'
-import { inUse } from '../inUse.ts'
 import { leftOverText } from '../newYear.ts'
 import { productOption } from '../productOption.ts'
 import { findNewProduct, takeNextScan } from '../scans.ts'
@@ -187,7 +187,7 @@ function changeText(before: number, after: number): Html {
 async function openStockMoveModal(): Promise<void> {
   const answer = await callApi<WarehouseAnswer[]>('GET', 'tenant/warehouses')
   if (!answer.ok) return showToast(answer.message, 'error')
-  const warehouses = recordChoices(inUse(answer.data))
+  const warehouses = recordChoices(withoutInactive(answer.data))
   const move = new ManualMove()
   const counted = warehouses.find(({ id }) => id === previousCount?.warehouseId)
   let sent: Fields | undefined

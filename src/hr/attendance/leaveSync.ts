@@ -2,8 +2,8 @@
 import { calculateAttendanceMetrics, type ManualMinutes } from '../../../core/workingDay.ts'
 import type { Ctx } from '../../http/context.ts'
 import type { LeaveRequest } from '../leave/requests.ts'
-import { hoursOf, shiftNamed } from './changes.ts'
-import { countedFigures } from './creation.ts'
+import { scheduleOf, shiftOrDefault } from './changes.ts'
+import { historyFigures } from './creation.ts'
 import { historyOf, writeAttendance } from './history.ts'
 import type { AttendanceRecord } from './records.ts'
 
@@ -31,8 +31,8 @@ export function undoLeave(ctx: Ctx, record: AttendanceRecord, leave: Leave): voi
 }
 
 function wasAbsent({ company_id, id }: AttendanceRecord): boolean {
-  const excused = historyOf(company_id, id).find(({ source }) => source === 'LEAVE_SYNC')
-  return (excused?.old_values_parsed as Partial<AttendanceRecord> | null)?.status === 'ABSENT'
+  const leaveChange = historyOf(company_id, id).find(({ source }) => source === 'LEAVE_SYNC')
+  return (leaveChange?.old_values_parsed as Partial<AttendanceRecord> | null)?.status === 'ABSENT'
 }
 
 const MINUTES = ['late_minutes', 'early_leave_minutes', 'overtime_minutes'] as const
@@ -44,7 +44,7 @@ function measureAgain(ctx: Ctx, record: AttendanceRecord, isHalfOff: boolean, re
     status: record.status,
     checkIn: record.check_in,
     checkOut: record.check_out,
-    shift: hoursOf(record, shiftNamed(record.company_id, record.shift_id)),
+    shift: scheduleOf(record, shiftOrDefault(record.company_id, record.shift_id)),
   }
   const before = calculateAttendanceMetrics({ ...day, isHalfOff: !isHalfOff })
   if ('refusal' in before) return
@@ -55,7 +55,7 @@ function measureAgain(ctx: Ctx, record: AttendanceRecord, isHalfOff: boolean, re
   if (!('refusal' in figures)) change(ctx, record, figures, reason)
 }
 
-type Figures = Parameters<typeof countedFigures>[0]
+type Figures = Parameters<typeof historyFigures>[0]
 
 function change(ctx: Ctx, record: AttendanceRecord, figures: Figures, reason: string): void {
   const { status, worked_minutes, late_minutes, early_leave_minutes, overtime_minutes, overtime_hours } =
@@ -67,8 +67,8 @@ function change(ctx: Ctx, record: AttendanceRecord, figures: Figures, reason: st
       action: 'MANUAL_ADJUSTMENT',
       source: 'LEAVE_SYNC',
       reason,
-      before: countedFigures(record),
-      after: countedFigures(figures),
+      before: historyFigures(record),
+      after: historyFigures(figures),
     },
     record,
   )

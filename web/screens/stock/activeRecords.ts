@@ -2,7 +2,7 @@
  * Drops inactive warehouses and archived products from what a form offers, except those that its record already has,
  * whose ids are `stored`.
  */
-export function inUse<T extends { id: string; is_active: number }>(
+export function withoutInactive<T extends { id: string; is_active: number }>(
   rows: readonly T[],
   ...stored: readonly unknown[]
 ): T[] {
@@ -10,4 +10,4 @@ export function inUse<T extends { id: string; is_active: number }>(
 }
 
 /** The same test for a single scanned product. */
-export const isInUse = ({ is_active }: { is_active: number }): boolean => Boolean(is_active)
+export const isActive = ({ is_active }: { is_active: number }): boolean => Boolean(is_active)
