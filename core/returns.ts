@@ -85,8 +85,8 @@ export function creditOf(
   decimals: number,
 ): ReturnAmounts {
   if (rest && goods.isLast) return rest
-  const worth = returnLine(goods.baseQuantity, terms, decimals)
-  return rest ? amountsOf((amount) => Math.min(worth[amount], rest[amount]), decimals) : worth
+  const amounts = returnLine(goods.baseQuantity, terms, decimals)
+  return rest ? amountsOf((amount) => Math.min(amounts[amount], rest[amount]), decimals) : amounts
 }
 
 type Part = 'lineDisc' | 'lineTaxable' | 'lineTax'

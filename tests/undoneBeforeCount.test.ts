@@ -67,7 +67,8 @@ const goodsBack =
       original_invoice_id: id,
       return_date: WRONG_DAY,
       post_now: true,
-      lines: [{ original_line_id: lines[0]?.id, quantity: MISTAKEN }],
+      // Two lines of one product are two moves, and both have to be undone.
+      lines: [10, MISTAKEN - 10].map((quantity) => ({ original_line_id: lines[0]?.id, quantity })),
     })
     cancelReturn(ctx, side, returned.id, '')
     voidInvoice(ctx, side, id, '')

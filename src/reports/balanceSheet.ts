@@ -45,8 +45,8 @@ export function getBalanceSheet(companyId: string, filters: StatementFilters = {
     'nonCurrent',
   )
   const totalLiabilities = round(currentLiabilities.total + nonCurrentLiabilities.total, decimals)
-  const { total: contributed, ...equity }: EquityBlock = blockOf(balances, lines, 'equity')
-  const totalEquity = round(contributed + profit.shown, decimals)
+  const { total: equityBeforeProfit, ...equity }: EquityBlock = blockOf(balances, lines, 'equity')
+  const totalEquity = round(equityBeforeProfit + profit.shown, decimals)
 
   const totals = {
     totalAssets,
@@ -115,10 +115,10 @@ function accountOf(entry: AccountBalanceEntry, decimals: number): BalanceAccount
  */
 function movementsSinceOpening(
   companyId: string,
-  { window, entries }: AccountBalanceSet,
+  { window, selection }: AccountBalanceSet,
 ): (entry: AccountBalanceEntry) => Movement {
   if (!window.allYears) return ({ opening, period }) => add(opening, period)
-  const history = sumLines(companyId, { ...entries, to: window.to })
+  const history = sumLines(companyId, { ...selection, to: window.to })
   return ({ account }) => history.get(account.id) ?? NO_MOVEMENT
 }
 

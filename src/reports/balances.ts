@@ -45,7 +45,7 @@ export interface AccountBalanceSet {
   company: Company
   window: ReportWindow
   /** Filters of the entries that were counted. */
-  entries: EntrySelection
+  selection: EntrySelection
   /** All accounts by id, ordered by code. */
   calculatedMap: Map<string, AccountBalanceEntry>
   /** Decimals of amounts: those of the company, or more if its entries have more. */
@@ -60,12 +60,12 @@ export function computeAccountBalances(companyId: string, filters: StatementFilt
   ensureAccountMappings(companyId)
   const window = reportWindow(companyId, filters)
   const decimals = bookDecimals(companyId)
-  const entries = {
+  const selection = {
     types: { except: ['CLOSING'] },
     drafts: filters.includeDrafts,
     repeated: repeatedIn(companyId, window),
   }
-  const movements = openingAndPeriod(companyId, window, entries)
+  const movements = openingAndPeriod(companyId, window, selection)
   const accounts = db.all<MappedAccount>(
     `SELECT account.*, statement, section, line_item, normal_balance, is_contra, display_order
      FROM accounts account JOIN account_financial_mappings mapping
@@ -81,7 +81,7 @@ export function computeAccountBalances(companyId: string, filters: StatementFilt
       return [account.id, { account, is_leaf, ...moved, direct: figuresOf(moved, decimals) }]
     }),
   )
-  return { company: companyOf(companyId), window, entries, calculatedMap, decimals }
+  return { company: companyOf(companyId), window, selection, calculatedMap, decimals }
 }
 
 function figuresOf({ opening, period }: AccountMovements, decimals: number): BalanceFigures {
@@ -98,14 +98,14 @@ function figuresOf({ opening, period }: AccountMovements, decimals: number): Bal
   }
 }
 
-export const scopeOf = ({ window, entries }: AccountBalanceSet): StatementScope => ({
+export const scopeOf = ({ window, selection }: AccountBalanceSet): StatementScope => ({
   fiscalYearId: window.year?.id ?? null,
   fiscalYearName: window.year?.name ?? null,
   periodId: window.period?.id ?? null,
   periodName: window.period?.name ?? null,
   dateFrom: window.from,
   dateTo: window.to,
-  includeDrafts: Boolean(entries.drafts),
+  includeDrafts: Boolean(selection.drafts),
 })
 
 export interface StatementLine<Shown> {

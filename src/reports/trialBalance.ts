@@ -85,13 +85,13 @@ export function trialBalanceRows(companyId: string, request: TrialBalanceRequest
   const { fiscalYearId, dateFrom, dateTo } = request
   const window = reportWindow(companyId, { fiscalYearId, dateFrom, dateTo }, 'unnamed')
   const filters = effectiveFilters(request, window)
-  const entries: EntrySelection = {
+  const selection: EntrySelection = {
     types: REPORT_TYPES.get(filters.reportType),
     drafts: filters.includeDrafts,
     costCenterId: filters.costCenterId,
     repeated: repeatedIn(companyId, window),
   }
-  const movements = openingAndPeriod(companyId, window, entries)
+  const movements = openingAndPeriod(companyId, window, selection)
   const accounts = readAccounts(companyId).filter(
     ({ code, type }) =>
       (!filters.accountType || type === filters.accountType) &&
@@ -104,7 +104,7 @@ export function trialBalanceRows(companyId: string, request: TrialBalanceRequest
     filters,
     rows: rowsOf(accounts, direct, filters, decimals),
     totals: sumOf(direct.values()),
-    differences: differencesOf(companyId, window, entries, movements),
+    differences: differencesOf(companyId, window, selection, movements),
   }
 }
 
@@ -204,11 +204,11 @@ type Differences = Record<keyof Amounts, number>
 function differencesOf(
   companyId: string,
   window: ReportWindow,
-  { costCenterId, ...entries }: EntrySelection,
+  { costCenterId, ...selection }: EntrySelection,
   shown: ReadonlyMap<string, AccountMovements>,
 ): Differences {
-  const movements = costCenterId ? openingAndPeriod(companyId, window, entries) : shown
-  const before = window.allYears ? sumLines(companyId, { ...entries, before: window.from }) : undefined
+  const movements = costCenterId ? openingAndPeriod(companyId, window, selection) : shown
+  const before = window.allYears ? sumLines(companyId, { ...selection, before: window.from }) : undefined
   const openings = before?.values() ?? [...movements.values()].map(({ opening }) => opening)
   const opening = [...openings].reduce((sum, one) => sum + netDebit(one), 0)
   const period = [...movements.values()].reduce((sum, one) => sum + netDebit(one.period), 0)

@@ -95,15 +95,15 @@ export interface AccountMovements {
 export function openingAndPeriod(
   companyId: string,
   { allYears, yearStart, from, to }: ReportWindow,
-  entries: EntrySelection,
+  selection: EntrySelection,
 ): Map<string, AccountMovements> {
   const opening = new Map([
-    ...(from > yearStart ? sumLines(companyId, { ...entries, from: yearStart, before: from }) : []),
+    ...(from > yearStart ? sumLines(companyId, { ...selection, from: yearStart, before: from }) : []),
     ...(allYears
-      ? sumLines(companyId, { ...entries, before: from, accountTypes: ['ASSET', 'LIABILITY', 'EQUITY'] })
+      ? sumLines(companyId, { ...selection, before: from, accountTypes: ['ASSET', 'LIABILITY', 'EQUITY'] })
       : []),
   ])
-  const period = sumLines(companyId, { ...entries, from, to })
+  const period = sumLines(companyId, { ...selection, from, to })
   return new Map(
     [...new Set([...opening.keys(), ...period.keys()])].map((id) => [
       id,

@@ -34,16 +34,16 @@ const END_OF_MOVES = Number.MAX_SAFE_INTEGER
 /**
  * Quantities brought in by posted receipts. Receipts that reverse an issue, or were reversed themselves, don't count.
  */
-const receivedSince = (
-  from: string,
+const quantitiesReceived = (
+  source: string,
 ): string => `SELECT sm.product_id, sm.warehouse_id, SUM(sm.quantity) AS quantity
-  FROM ${from} AND document.doc_type = 'RECEIPT' AND document.status = 'POSTED' AND document.reversal_document_id IS NULL
+  FROM ${source} AND document.doc_type = 'RECEIPT' AND document.status = 'POSTED' AND document.reversal_document_id IS NULL
     AND NOT EXISTS (SELECT 1 FROM warehouse_documents undone WHERE undone.reversal_document_id = document.id)
     AND ${ORDER_IN_DAY('sm')} < ?
   GROUP BY sm.product_id, sm.warehouse_id`
 
 /** For all products: reads the receipts of the year. */
-const BY_RECEIPTS = receivedSince(`warehouse_documents document
+const BY_RECEIPTS = quantitiesReceived(`warehouse_documents document
   CROSS JOIN stock_moves sm ON sm.company_id = document.company_id AND sm.reference_id = document.id
   WHERE document.company_id = ? AND document.document_date BETWEEN ? AND ?`)
 
@@ -52,7 +52,7 @@ const BY_RECEIPTS = receivedSince(`warehouse_documents document
  * index that also contains all issues.
  */
 const byProducts = (condition: string): string =>
-  receivedSince(`stock_moves sm CROSS JOIN warehouse_documents document ON document.id = sm.reference_id
+  quantitiesReceived(`stock_moves sm CROSS JOIN warehouse_documents document ON document.id = sm.reference_id
   WHERE +sm.company_id = ? AND sm.fiscal_year_id = ? AND ${condition}
     AND ${MAY_CHANGE_COST('sm')} AND sm.reference_type = 'WAREHOUSE_DOCUMENT'`)
 

@@ -15,7 +15,7 @@ import { type Account, getAccount, getOrCreateAccount } from '../ledger/chart/ac
 import { buildDateColumnFyClause, getEffectiveFiscalYear } from '../ledger/fiscal/context.ts'
 import { assertOpenFor } from '../ledger/fiscal/postingGate.ts'
 import { writeDocumentEntry } from './entries.ts'
-import { chooseCashAccount, firstAccount } from './parties.ts'
+import { choosePaymentAccount, firstAccount } from './parties.ts'
 
 export interface Expense {
   id: string
@@ -132,7 +132,7 @@ export function createExpense(ctx: Ctx, data: RequestData): Expense {
           debit: amount,
           memo,
         },
-        { account: () => chooseCashAccount(companyId, expense.payment_method), credit: amount, memo },
+        { account: () => choosePaymentAccount(companyId, expense.payment_method), credit: amount, memo },
       ],
     })
     auditBy(ctx, {

@@ -44,13 +44,16 @@ export const listedParty = (companyId: string, { party }: TradeSide, partyId: st
   getParty(companyId, PARTIES[party], partyId)
 
 /** Owed by a customer, or to a supplier, in the viewed fiscal year. */
-export const openBalance = (
+export const balanceInViewedYear = (
   companyId: string,
   side: TradeSide,
   partyId: string | null | undefined,
 ): number | null => (partyId ? balanceOf(companyId, PARTIES[side.party], partyId) : undefined) ?? null
 
-/** Adds to the open balance of a party. Invoices and refunds increase it; payments and returns reduce it. */
+/**
+ * Adds to the stored balance of a party, which covers all years. Invoices and refunds increase it; payments and returns
+ * reduce it.
+ */
 export function addToPartyBalance(
   companyId: string,
   side: Pick<TradeSide, 'parties'>,
@@ -73,13 +76,15 @@ export function addToPartyBalance(
  */
 export function partyAccount(
   companyId: string,
-  { party, parties, partyAccounts }: Pick<TradeSide, 'party' | 'parties' | 'partyAccounts'>,
+  { party, parties, sharedAccountCodes }: Pick<TradeSide, 'party' | 'parties' | 'sharedAccountCodes'>,
   partyId: string | null | undefined,
 ): Account {
   const holder = findOwned<TradingParty>(parties, companyId, partyId)
   const own =
     holder && (getAccount(companyId, holder.account_id) ?? ensureLinkedAccount(companyId, party, holder.id))
-  return own ?? firstAccount(companyId, partyAccounts, () => ensureAccount(companyId, partyAccounts[0]))
+  return (
+    own ?? firstAccount(companyId, sharedAccountCodes, () => ensureAccount(companyId, sharedAccountCodes[0]))
+  )
 }
 
 /**
@@ -88,9 +93,14 @@ export function partyAccount(
  */
 export function owedWithoutParty(
   companyId: string,
-  { name, party, parties, partyAccounts }: Pick<TradeSide, 'name' | 'party' | 'parties' | 'partyAccounts'>,
+  {
+    name,
+    party,
+    parties,
+    sharedAccountCodes,
+  }: Pick<TradeSide, 'name' | 'party' | 'parties' | 'sharedAccountCodes'>,
 ): number {
-  const shared = partyAccounts.map((code) => getKnownAccount(companyId, code)).find(Boolean)
+  const shared = sharedAccountCodes.map((code) => getKnownAccount(companyId, code)).find(Boolean)
   const sundry = KINDS[party].excluded.map((code) => getKnownAccount(companyId, code))
   const accountIds = [shared, ...sundry]
     .flatMap((account) => account?.id ?? [])
@@ -134,7 +144,7 @@ const CASH = {
 /**
  * The account for a payment if the user has chosen none: the bank for transfers and cheques, otherwise the cash box.
  */
-export function chooseCashAccount(companyId: string, method: unknown): Account {
+export function choosePaymentAccount(companyId: string, method: unknown): Account {
   const { matches, toCreate } = findPaymentMethod(method)?.account === 'BANK' ? BANK : CASH
   const candidates = paymentAccounts(companyId)
   // If there are no payment accounts, use any account of the category, and create one only as a last resort.

@@ -30,8 +30,8 @@ export interface TradeSide {
   /** The name on invoices without a party. */
   unknownParty: string
   missingParty: string
-  /** Accounts for amounts owed by, or to, a party without an account. The first one is created if neither exists. */
-  partyAccounts: readonly [GuaranteedCode, GuaranteedCode]
+  /** Codes of the accounts for documents without a party. The first one is created if neither exists. */
+  sharedAccountCodes: readonly [GuaranteedCode, GuaranteedCode]
   /** Codes of the tax account in different charts, and the account to create if none exists. */
   taxAccounts: { codes: readonly string[]; toCreate: NewAccount }
   /** The column of a line with the unit price. */
@@ -57,7 +57,7 @@ export const SIDES: Readonly<Record<SideName, TradeSide>> = {
     partyName: 'customer_name',
     unknownParty: 'عميل نقدي',
     missingParty: 'العميل غير موجود.',
-    partyAccounts: ['122000', '122'],
+    sharedAccountCodes: ['122000', '122'],
     taxAccounts: {
       codes: ['233002', '233', '2200'],
       toCreate: {
@@ -98,7 +98,7 @@ export const SIDES: Readonly<Record<SideName, TradeSide>> = {
     partyName: 'supplier_name',
     unknownParty: 'مورد عام',
     missingParty: 'المورد غير موجود.',
-    partyAccounts: ['231000', '231'],
+    sharedAccountCodes: ['231000', '231'],
     taxAccounts: {
       codes: ['125000', '125', '233002', '2200'],
       toCreate: {

@@ -201,11 +201,11 @@ export function buildDateColumnFyClause(year: FiscalYear | undefined, column: st
 }
 
 /** Rows with a fiscal year id belong to that year whatever their date. All others are placed by date. */
-function withinYear(year: FiscalYear | undefined, stamp: string, date: string): SqlClause {
+function withinYear(year: FiscalYear | undefined, yearColumn: string, dateColumn: string): SqlClause {
   if (!year) return and()
-  const dated = buildDateColumnFyClause(year, date)
+  const dated = buildDateColumnFyClause(year, dateColumn)
   return {
-    sql: `${stamp} = ? OR (COALESCE(${stamp}, '') = '' AND ${dated.sql})`,
+    sql: `${yearColumn} = ? OR (COALESCE(${yearColumn}, '') = '' AND ${dated.sql})`,
     params: [year.id, ...dated.params],
   }
 }

@@ -15,7 +15,7 @@ export interface PartnerBalances {
 interface VoucherWithoutEntry {
   isReceipt: number
   amount: number
-  cashAccount: string | null
+  paymentAccount: string | null
   partyAccount: string | null
 }
 
@@ -36,13 +36,13 @@ export function computeAccountMovementsMapForFy(
     const moved = movements.get(account) ?? { debit: 0, credit: 0 }
     movements.set(account, { debit: moved.debit + debit, credit: moved.credit + credit })
   }
-  for (const { isReceipt, amount, cashAccount, partyAccount } of vouchersWithoutEntry(
+  for (const { isReceipt, amount, paymentAccount, partyAccount } of vouchersWithoutEntry(
     companyId,
     year,
     asOfDate,
   )) {
-    add(isReceipt ? cashAccount : partyAccount, amount, 0)
-    add(isReceipt ? partyAccount : cashAccount, 0, amount)
+    add(isReceipt ? paymentAccount : partyAccount, amount, 0)
+    add(isReceipt ? partyAccount : paymentAccount, 0, amount)
   }
   return movements
 }
@@ -57,7 +57,7 @@ function vouchersWithoutEntry(
     asOfDate ? { sql: 'date <= ?', params: [asOfDate] } : undefined,
   )
   return db.all<VoucherWithoutEntry>(
-    `SELECT type = 'CUSTOMER_RECEIPT' AS isReceipt, amount, account_id AS cashAccount,
+    `SELECT type = 'CUSTOMER_RECEIPT' AS isReceipt, amount, account_id AS paymentAccount,
        CASE COALESCE(NULLIF(party_type, ''), IIF(type = 'SUPPLIER_PAYMENT', 'SUPPLIER', 'CUSTOMER'))
          WHEN 'SUPPLIER' THEN (SELECT account_id FROM suppliers WHERE id = party_id)
          ELSE (SELECT account_id FROM customers WHERE id = party_id) END AS partyAccount

@@ -127,8 +127,8 @@ export function updateJournalEntry(ctx: Ctx, id: string, changes: EntryChanges):
   const keepsLines = contentOf(changes.lines) === contentOf(stored.lines)
   if (keepsLines && date === entry.date && description === entry.description) return stored
   const yearAndPeriod = date === entry.date ? {} : yearAndPeriodOf(ctx, entry, date)
-  const replaced = keepsLines ? undefined : validateLines(companyId, changes.lines)
-  if (replaced) assertBalanced(replaced.totals)
+  const newLines = keepsLines ? undefined : validateLines(companyId, changes.lines)
+  if (newLines) assertBalanced(newLines.totals)
 
   const change = {
     action: 'UPDATE_JOURNAL_ENTRY',
@@ -139,7 +139,7 @@ export function updateJournalEntry(ctx: Ctx, id: string, changes: EntryChanges):
   }
   return auditChange(ctx, change, () => {
     updateRow('journal_entries', id, { ...yearAndPeriod, date, description })
-    if (replaced) replaceLines(id, replaced)
+    if (newLines) replaceLines(id, newLines)
     return getJournalEntry(companyId, id) as EntryWithLines
   })
 }

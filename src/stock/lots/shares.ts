@@ -19,13 +19,14 @@ export interface TrackedGoods extends StockMoveData {
 }
 
 /**
- * Moves goods and updates their lots. Outgoing goods are taken from the lots that expire first. If the move undoes
- * other documents (`undone`), it uses the lots of those documents.
+ * Moves goods and updates their lots. Outgoing goods are taken from the lots that expire first. Goods that come back,
+ * or leave again because their document is undone, use the lots of the documents that have moved them.
  */
-export function moveWithLots(ctx: Ctx, goods: TrackedGoods, undone: readonly string[] = []): void {
+export function moveWithLots(ctx: Ctx, goods: TrackedGoods, documentsWithLots: readonly string[] = []): void {
   const { companyId } = ctx
   const { type, quantity: whole } = goods
-  const held = undone.length > 0 ? lotsMovedBy(companyId, undone, goods) : lotsOf(companyId, goods)
+  const held =
+    documentsWithLots.length > 0 ? lotsMovedBy(companyId, documentsWithLots, goods) : lotsOf(companyId, goods)
   for (const { lot_id, quantity } of splitOverLots(held, whole)) {
     createStockMove(ctx, { ...goods, quantity, lotId: lot_id })
     if (lot_id) changeLotQuantity(lot_id, type === 'IN' ? quantity : -quantity)

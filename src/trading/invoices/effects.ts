@@ -90,10 +90,10 @@ export function undoInvoice(ctx: Ctx, side: TradeSide, invoice: Invoice, undoing
   const placeInDay = isReplaced && day === invoice.invoice_date ? positionsInDay(invoice) : undefined
   const move = { type, referenceType, referenceId: invoice.id, notes, isCheckedLater: isReplaced } as const
   // Purchases don't record lots, so the goods leave from any lot.
-  const lotsOf = type === 'IN' ? [invoice.id] : []
+  const documentsWithLots = type === 'IN' ? [invoice.id] : []
   addCorrectionHint(() => {
     for (const goods of INVOICES[side.name].goodsToReturn(ctx, invoice, day))
-      moveWithLots(ctx, { ...goods, ...move, inPlaceOf: placeInDay?.(goods.productId) }, lotsOf)
+      moveWithLots(ctx, { ...goods, ...move, inPlaceOf: placeInDay?.(goods.productId) }, documentsWithLots)
   })
   unbookInvoice(ctx, side, invoice, { reason, date: day })
 }

@@ -4,7 +4,7 @@ import { textOf } from '../../../core/text.ts'
 import { db } from '../../db/connections.ts'
 import { LongList } from '../../db/longList.ts'
 import { and, containing, equal } from '../../db/sql.ts'
-import { openBalance } from '../parties.ts'
+import { balanceInViewedYear } from '../parties.ts'
 import { type Filters, fiscalScope, paging, statusIn } from '../requests.ts'
 import type { TradeSide } from '../sides.ts'
 import { type InvoicePayment, paymentsOf } from '../vouchers/allocations.ts'
@@ -124,7 +124,7 @@ export function getInvoice(
   const [submission] = submissionsOf(companyId, invoice.id)
   return {
     ...invoice,
-    [`${party}_balance`]: openBalance(companyId, side, invoice[partyId]),
+    [`${party}_balance`]: balanceInViewedYear(companyId, side, invoice[partyId]),
     lines,
     items: lines,
     payments: paymentsOf(invoice.id),

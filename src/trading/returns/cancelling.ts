@@ -86,7 +86,7 @@ function undoReturn(
     referenceType: `${returns.type}_CANCEL`,
     notes: `${texts.goodsMovedBack(number)} — ${reason}`,
     date,
-    undone: [returned.id],
+    documentsWithLots: [returned.id],
     isCheckedLater: Boolean(replacedOn),
     warehouseId,
   })

@@ -72,7 +72,7 @@ function readReturn(ctx: Ctx, side: TradeSide, data: RequestData) {
 
   const { decimals } = getCompanyLocalizationConfig(companyId)
   const totals = totalsOf(lines, decimals)
-  const unpaid = invoice[partyId] ? 0 : invoice.remaining_amount
+  const notRefunded = invoice[partyId] ? 0 : invoice.remaining_amount
   const header = {
     company_id: companyId,
     original_invoice_id: invoice.id,
@@ -82,7 +82,7 @@ function readReturn(ctx: Ctx, side: TradeSide, data: RequestData) {
     warehouse_id: warehouseId,
     return_date: date,
     ...totals,
-    ...resolveReturnSettlementConfig(companyId, data, totals.total_amount, decimals, unpaid),
+    ...resolveReturnSettlementConfig(companyId, data, totals.total_amount, decimals, notRefunded),
     return_reason: textOf(data.return_reason) || usualReason,
     notes: textOf(data.notes),
     created_by: authorOf(ctx),

@@ -19,7 +19,7 @@ export interface ReturnEligibilitySummary {
 }
 
 /** An invoice as offered for a return. It has only the party fields of its own side. */
-export interface ReturnedInvoice
+export interface ReturnableInvoice
   extends ReturnEligibilitySummary,
     Pick<
       ListedInvoice,
@@ -36,7 +36,7 @@ export interface ReturnedInvoice
   warehouse_name: string
 }
 
-export interface ReturnSearchRow extends ReturnedInvoice {
+export interface ReturnSearchRow extends ReturnableInvoice {
   status: string
 }
 

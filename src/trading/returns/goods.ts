@@ -64,7 +64,7 @@ interface GoodsMove {
   notes: string
   date: string
   /** The documents whose lots the moved goods belong to. */
-  undone?: readonly string[]
+  documentsWithLots?: readonly string[]
   isCheckedLater?: boolean
   /** Used for lines without a warehouse of their own. */
   warehouseId: string | null | undefined
@@ -72,20 +72,26 @@ interface GoodsMove {
 
 /** Moves the goods of a return and returns their value. */
 export function moveGoods(ctx: Ctx, returned: ReturnAnswer, move: GoodsMove): number {
-  const { referenceType, warehouseId, unitCost, undone, ...data } = move
+  const { referenceType, warehouseId, unitCost, documentsWithLots, ...data } = move
   const decimals = bookDecimals(ctx.companyId)
-  const worth = goodsOf(returned).map((line) => {
+  // Only a cancelled return has moves to undo. Find them before any line moves, because two lines can have one product.
+  const lines = goodsOf(returned).map((line) => {
     const goods = { productId: line.product_id, warehouseId: line.warehouse_id || (warehouseId ?? null) }
+    return { line, goods, undoes: lastMoveOf(ctx.companyId, returned.id, goods) }
+  })
+  const worth = lines.map(({ line, goods, undoes }) => {
     const moved = {
       ...data,
       ...goods,
-      undoes: undone?.includes(returned.id) ? lastMoveOf(ctx.companyId, returned.id, goods) : null,
+      undoes,
       quantity: quantityOf(line),
       unitCost: unitCost(line),
       referenceType,
       referenceId: returned.id,
     }
-    const worth = measureValueChange(causeOf(ctx, data.date), moved, () => moveWithLots(ctx, moved, undone))
+    const worth = measureValueChange(causeOf(ctx, data.date), moved, () =>
+      moveWithLots(ctx, moved, documentsWithLots),
+    )
     // A supplier may refund less than the goods have cost, for example no freight. `settlement.ts` books the rest as
     // cost of sales, so record it for the product too.
     const loss = round(worth - line.total_amount + line.tax_amount, decimals)

@@ -49,7 +49,7 @@ export function executePostReturn(ctx: Ctx, side: TradeSide, id: string): void {
 }
 
 /** The ids of a return's invoice and of all returns for it. */
-const soldAndReturned = (
+const idsOfInvoiceAndReturns = (
   companyId: string,
   { returns }: TradeSide,
   { original_invoice_id: invoiceId }: ReturnAnswer,
@@ -84,7 +84,7 @@ function applyReturn(
     referenceType: returns.type,
     notes: texts.goodsMoved(number, invoiceNumber),
     date,
-    undone: goods === 'IN' ? soldAndReturned(companyId, side, returned) : [],
+    documentsWithLots: goods === 'IN' ? idsOfInvoiceAndReturns(companyId, side, returned) : [],
     warehouseId,
   })
 

@@ -15,7 +15,7 @@ import { isWithAuthority } from '../invoices/einvoicing.ts'
 import type { Invoice } from '../invoices/invoices.ts'
 import { getInvoice, type InvoiceAnswer, type InvoiceLineAnswer } from '../invoices/reading.ts'
 import type { TradeSide } from '../sides.ts'
-import { computeReturnEligibilitySummary, type ReturnedInvoice, returnedByLine } from './eligibility.ts'
+import { computeReturnEligibilitySummary, type ReturnableInvoice, returnedByLine } from './eligibility.ts'
 import {
   availableUnits,
   breakdown,
@@ -61,7 +61,7 @@ export interface ReturnableLine extends Packing, ReturnPrices, QuantityLeft {
 
 export interface ReturnableItems {
   /** `is_filed`: the tax authority has the invoice. */
-  invoice: ReturnedInvoice & Pick<Invoice, 'paid_amount'> & { is_filed: boolean }
+  invoice: ReturnableInvoice & Pick<Invoice, 'paid_amount'> & { is_filed: boolean }
   lines: ReturnableLine[]
 }
 

@@ -82,7 +82,7 @@ const giveBack = (side: TradeSide, invoice: InvoiceAnswer, data: RequestData = {
   })
 
 /** Everything that is left of an invoice, with the prices and rates that the dialog receives. */
-const wholeOf = (side: TradeSide, { id }: InvoiceAnswer): RequestData => ({
+const restOf = (side: TradeSide, { id }: InvoiceAnswer): RequestData => ({
   lines: getInvoiceReturnableItems(COMPANY, side, id).lines.map(({ remaining_base_quantity, ...line }) => ({
     ...line,
     loose_quantity: remaining_base_quantity,
@@ -236,7 +236,7 @@ describe('a return of a sale', () => {
       { items: [halfPacks] },
     ]) {
       const invoice = sell({ items, ...terms })
-      const returned = giveBack(sales, invoice, { ...wholeOf(sales, invoice), post_now: true })
+      const returned = giveBack(sales, invoice, { ...restOf(sales, invoice), post_now: true })
       assert.equal(returned.total_amount, invoice.total_amount, JSON.stringify(terms))
       assert.equal(owed(sales), 0)
     }
@@ -373,7 +373,7 @@ describe('the remaining amount of an invoice', () => {
       if (side === sales) buy({ items: [{ ...PACKS, quantity: 40, unit_cost: 60 }] })
       const [first, second] = [make(), make()]
       const total = first.total_amount
-      const whole = giveBack(side, first, { post_now: true, ...wholeOf(side, first) })
+      const whole = giveBack(side, first, { post_now: true, ...restOf(side, first) })
       assert.deepEqual(standing(first), [0, 0, 'POSTED'])
       pay(100)
       assert.deepEqual(
@@ -514,7 +514,7 @@ describe('a refused return', () => {
       const [draft, posted] = [giveBack(side, invoice), giveBack(side, invoice, { post_now: true })]
       // Earlier versions accepted such drafts.
       updateRow(side.returns.table, draft.id, early)
-      const replacing = { ...early, original_invoice_id: invoice.id, ...wholeOf(side, invoice) }
+      const replacing = { ...early, original_invoice_id: invoice.id, ...restOf(side, invoice) }
       const ways = {
         draft: () => giveBack(side, invoice, early),
         'posted at once': () => giveBack(side, invoice, { ...early, post_now: true }),

@@ -16,19 +16,19 @@ import { RETURNS } from './rules.ts'
 
 /**
  * How a return is settled: credited to the party's account, or refunded in cash when posted. If no account is given,
- * the payment method decides. `unpaid` is the open amount of an invoice without a party, which is not refunded.
+ * the payment method decides. `notRefunded` is the open amount of an invoice without a party, which is not refunded.
  */
 export function resolveReturnSettlementConfig(
   companyId: string,
   data: RequestData,
   total: number,
   decimals: number,
-  unpaid = 0,
+  notRefunded = 0,
 ) {
-  const paid = Math.max(0, total - unpaid)
-  const inCash = textOf(data.refund_method).toUpperCase() === 'CASH' && (paid > 0 || total === 0)
+  const refundable = Math.max(0, total - notRefunded)
+  const inCash = textOf(data.refund_method).toUpperCase() === 'CASH' && (refundable > 0 || total === 0)
   const accountId = inCash && (data.refund_account_id || data.account_id)
-  const amount = Math.min(positiveOrZero(data.refund_amount) || paid, total)
+  const amount = Math.min(positiveOrZero(data.refund_amount) || refundable, total)
   return {
     refund_method: inCash ? 'CASH' : 'ON_ACCOUNT',
     refund_account_id: accountId ? validatePaymentAccount(companyId, accountId).id : null,

@@ -24,25 +24,26 @@ export interface Counterpart {
 
 /** Finds the party, account and invoice of a payment. A request may name any of them, and the others follow from it. */
 export function findCounterpart(companyId: string, kind: VoucherKind, data: RequestData): Counterpart {
-  const { side, settles, missing } = kind
+  const { side, paysInvoices, missing } = kind
   const sent = firstOf('party_id partyId customerId supplierId', data)
   const chosen = firstOf('counter_account_id counterAccountId target_account_id targetAccountId', data)
   const sentParty = findOwned<TradingParty>(side.parties, companyId, sent)
   const sentAccount = getAccount(companyId, sent)
   if (sent && !sentParty && !sentAccount) throw new Refusal(side.missingParty)
   const named = getAccount(companyId, chosen) ?? sentAccount
-  const invoice = settles ? paidInvoice(companyId, side, data, named) : undefined
+  const invoice = paysInvoices ? invoiceToPay(companyId, side, data, named) : undefined
 
-  const owing = partyOf(companyId, side, invoice)
-  const payer = sentParty ?? holderOf(companyId, side, named) ?? owing
-  if (owing && owing.id !== payer?.id) throw new Refusal('الفاتورة المحددة لا تخص الطرف المسجل بالسند.')
+  const invoiceParty = partyOf(companyId, side, invoice)
+  const requestedParty = sentParty ?? holderOf(companyId, side, named) ?? invoiceParty
+  if (invoiceParty && invoiceParty.id !== requestedParty?.id)
+    throw new Refusal('الفاتورة المحددة لا تخص الطرف المسجل بالسند.')
   // A payment for an invoice is booked where the invoice was: on the account of its party, or on the shared one.
-  const party = invoice ? owing : payer
-  const account = invoice && !isAccountOf(owing, named) ? undefined : named
+  const party = invoice ? invoiceParty : requestedParty
+  const account = invoice && !isAccountOf(invoiceParty, named) ? undefined : named
   const name =
     firstOf('party_name partyName', data) ||
     account?.name_ar ||
-    payer?.name ||
+    requestedParty?.name ||
     (invoice && (invoice[side.partyName] || side.unknownParty))
   if (!name) throw new Refusal(missing)
   const partyId = party?.id ?? (invoice ? null : (sentAccount?.id ?? null))
@@ -55,10 +56,10 @@ export function findCounterpart(companyId: string, kind: VoucherKind, data: Requ
  * refund of a customer. All other accounts require the right to journal entries.
  */
 export const isCoveredBySide = (
-  { side, settles }: Pick<VoucherKind, 'side' | 'settles'>,
+  { side, paysInvoices }: Pick<VoucherKind, 'side' | 'paysInvoices'>,
   { id, company_id, type }: Account,
 ): boolean =>
-  (settles && side.name === 'sales' && type === 'REVENUE') ||
+  (paysInvoices && side.name === 'sales' && type === 'REVENUE') ||
   Object.values<HolderKind>(HOLDERS).some(
     ({ table, link }) =>
       table === side.parties &&
@@ -69,7 +70,7 @@ export const isCoveredBySide = (
  * The invoice to pay. An `invoice_id` must exist. A number in the reference counts only if the chosen account, if any,
  * belongs to the party of that invoice.
  */
-function paidInvoice(
+function invoiceToPay(
   companyId: string,
   side: TradeSide,
   data: RequestData,

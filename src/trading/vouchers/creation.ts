@@ -18,7 +18,7 @@ import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
 import { authorOf } from '../../ledger/journal/audit.ts'
 import { writeDocumentEntry } from '../entries.ts'
 import { nextNumberInSeries } from '../numbers.ts'
-import { chooseCashAccount, partyAccount } from '../parties.ts'
+import { choosePaymentAccount, partyAccount } from '../parties.ts'
 import { type Allocation, invoiceColumns, writeAllocations } from './allocations.ts'
 import { addEntryToPartyBalances } from './balances.ts'
 import { type Counterpart, findCounterpart, isCoveredBySide } from './counterpart.ts'
@@ -63,7 +63,7 @@ export function createPayment(
   const named = firstOf('account_id accountId', data)
   const { id: accountId } = named
     ? validatePaymentAccount(companyId, named)
-    : chooseCashAccount(companyId, method)
+    : choosePaymentAccount(companyId, method)
   const counterpart = findCounterpart(companyId, kind, data)
   const { party, account, invoice } = counterpart
   const isCovered = invoice || (account ? isCoveredBySide(kind, account) : party)
@@ -88,7 +88,7 @@ function writeVoucher(ctx: Ctx, data: RequestData, request: CheckedRequest): Vou
   const { companyId } = ctx
   const { kind, amount, date, method, accountId, counterpart } = request
   const { name, partyId, account } = counterpart
-  const allocations = kind.settles ? settle(companyId, data, request) : []
+  const allocations = kind.paysInvoices ? settle(companyId, data, request) : []
   const voucher = {
     id: newRowId('pmt_', 'erp_payments'),
     company_id: companyId,
@@ -136,8 +136,8 @@ function settle(
 }
 
 /** The return that a refund belongs to. Vouchers that pay invoices have none. */
-function refundedReturn(companyId: string, { side, settles }: VoucherKind, data: RequestData) {
-  const id = settles ? undefined : firstOf('return_id', data)
+function refundedReturn(companyId: string, { side, paysInvoices }: VoucherKind, data: RequestData) {
+  const id = paysInvoices ? undefined : firstOf('return_id', data)
   const { table, type } = side.returns
   const missing = `مردود ال${side.word} غير موجود.`
   const returned = id && requireOwned<{ return_number: string }>(table, companyId, id, missing)
@@ -178,9 +178,9 @@ function writeEntry(ctx: Ctx, kind: VoucherKind, voucher: NewVoucher): string {
   return entryId
 }
 
-function entryDescription({ entryTitle, settles }: VoucherKind, voucher: NewVoucher): string {
+function entryDescription({ entryTitle, paysInvoices }: VoucherKind, voucher: NewVoucher): string {
   const { voucher_number, return_number, invoice_number, party_name, notes } = voucher
-  if (!settles) return `${entryTitle} رقم ${return_number ?? ''} - ${party_name}`
+  if (!paysInvoices) return `${entryTitle} رقم ${return_number ?? ''} - ${party_name}`
   const invoices = invoice_number ? ` - فاتورة ${invoice_number}` : ''
   return `${entryTitle} رقم ${voucher_number}${invoices} - ${party_name}${notes && ` (${notes})`}`
 }

@@ -15,7 +15,7 @@ export interface VoucherKind extends VoucherType {
   /** Whether its party is a customer or a supplier. */
   side: TradeSide
   /** Whether it pays invoices. Otherwise it refunds a return. */
-  settles: boolean
+  paysInvoices: boolean
   /** The beginning of the description of its entry. */
   entryTitle: string
   /** The refusal if neither a party nor an account is named. */
@@ -29,28 +29,28 @@ const KINDS: readonly VoucherKind[] = [
   {
     ...RECEIPT,
     side: SIDES.sales,
-    settles: true,
+    paysInvoices: true,
     entryTitle: 'سند قبض وتحصيل',
     missing: 'يجب تحديد الحساب المالي أو العميل لسند القبض.',
   },
   {
     ...PAYMENT,
     side: SIDES.purchases,
-    settles: true,
+    paysInvoices: true,
     entryTitle: 'سند صرف وسداد',
     missing: 'يجب تحديد الحساب المالي أو المورد لسند الصرف.',
   },
   {
     ...PAYMENT,
     side: SIDES.sales,
-    settles: false,
+    paysInvoices: false,
     entryTitle: 'سند صرف رد نقدية لمردود مبيعات',
     missing: 'يجب تحديد العميل أو الحساب المالي لسند رد نقدية مردود المبيعات.',
   },
   {
     ...RECEIPT,
     side: SIDES.purchases,
-    settles: false,
+    paysInvoices: false,
     entryTitle: 'سند قبض استرداد نقدي لمردود مشتريات',
     missing: 'يجب تحديد المورد أو الحساب المالي لسند استرداد مردود المشتريات.',
   },
@@ -96,8 +96,8 @@ export const partyTypeOf = ({ party }: TradeSide): string => party.toUpperCase()
 export function findKind({ type, return_type, party_type }: KindMarks): VoucherKind | undefined {
   const ofType = KINDS.filter((kind) => kind.type === type)
   const refund = ofType.find(
-    ({ settles, side }) =>
-      !settles && (return_type === side.returns.type || party_type === partyTypeOf(side)),
+    ({ paysInvoices, side }) =>
+      !paysInvoices && (return_type === side.returns.type || party_type === partyTypeOf(side)),
   )
-  return refund ?? ofType.find(({ settles }) => settles)
+  return refund ?? ofType.find(({ paysInvoices }) => paysInvoices)
 }

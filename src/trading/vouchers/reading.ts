@@ -5,7 +5,7 @@ import { and, equal, type SqlClause } from '../../db/sql.ts'
 import { ensureFiscalStockColumns } from '../../ledger/fiscal/columns.ts'
 import { buildDateColumnFyClause, getEffectiveFiscalYear } from '../../ledger/fiscal/context.ts'
 import { computePartnerBalancesForFy } from '../../ledger/fiscal/maps.ts'
-import { openBalance } from '../parties.ts'
+import { balanceInViewedYear } from '../parties.ts'
 import { SIDES, type TradeSide } from '../sides.ts'
 import { invoicesPaidBy, type PaidInvoice } from './allocations.ts'
 import { partyTypeOf } from './kinds.ts'
@@ -124,7 +124,7 @@ export function getPayment(companyId: string, id: string, visible?: SqlClause): 
   const [found] = readVouchers(companyId, and({ sql: 'payment.id = ?', params: [id] }, visible))
   if (!found) return undefined
   const side = found.effective_party_type === partyTypeOf(SIDES.sales) ? SIDES.sales : SIDES.purchases
-  const party_balance = openBalance(companyId, side, found.party_id)
+  const party_balance = balanceInViewedYear(companyId, side, found.party_id)
   return { ...answerOf({ ...found, party_balance }), paid_invoices: invoicesPaidBy(found) }
 }
 

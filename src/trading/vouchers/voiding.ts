@@ -54,7 +54,7 @@ export function voidPayment(
   const reason = textOf(givenReason) || 'إلغاء سند مالي معتمد'
   db.transaction(() => {
     undoBalances(kind, voucher)
-    if (kind.settles) reversePaymentInvoiceAllocations(kind.side, voucher)
+    if (kind.paysInvoices) reversePaymentInvoiceAllocations(kind.side, voucher)
     else if (!internal) creditInsteadOfRefund(kind, voucher)
     // The party's statement shows this text, so it contains the reason, such as a bounced cheque.
     const entryReason = `عكس القيد لإلغاء السند ${voucher.voucher_number}: ${reason}`
@@ -74,7 +74,7 @@ export function voidPayment(
  * Reverses the changes to party balances. Account balances follow from reversing the entry, except for very old
  * vouchers, which have none.
  */
-function undoBalances({ type, side, settles }: VoucherKind, voucher: StoredVoucher): void {
+function undoBalances({ type, side, paysInvoices }: VoucherKind, voucher: StoredVoucher): void {
   const { company_id, party_id, account_id, amount, journal_entry_id } = voucher
   if (journal_entry_id) {
     addEntryToPartyBalances(voucher, -1)
@@ -82,7 +82,7 @@ function undoBalances({ type, side, settles }: VoucherKind, voucher: StoredVouch
   }
   const [debit, credit] = type === 'CUSTOMER_RECEIPT' ? [0, amount] : [amount, 0]
   addToAccountBalance(account_id, debit, credit)
-  addToPartyBalance(company_id, side, party_id, settles ? amount : -amount)
+  addToPartyBalance(company_id, side, party_id, paysInvoices ? amount : -amount)
 }
 
 /** After the refund of a return is voided, credits its amount to the party's account instead. */

@@ -499,7 +499,7 @@ it('invoices without a party are booked on a shared account and cannot be overpa
     assert.throws(() => pay(100), { message })
     // The balance of the party that has paid does not change.
     const voucher = pay(50)
-    assert.ok(codesOf(voucher.journal_entry_id).includes(side.partyAccounts[0]))
+    assert.ok(codesOf(voucher.journal_entry_id).includes(side.sharedAccountCodes[0]))
     assert.deepEqual([voucher.party_name, voucher.party_id, balanceOf(side)], ['شركة الأمل', null, 0])
     assert.throws(() => pay(31), /أكبر من المتبقي من الفاتورة \(30\)/)
     pay(30)

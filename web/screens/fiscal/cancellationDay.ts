@@ -44,7 +44,7 @@ export const cancellationDayField = (
     hint: plainBidi(reason ?? hint(documentDate)),
   })
 
-export const TODAY_MEANS_OPENED = 'تاريخ اليوم يعني أن الأرصدة الافتتاحية لهذه السنة تشمله.'
+export const TODAY_MEANS_BROUGHT_FORWARD = 'تاريخ اليوم يعني أن الأرصدة الافتتاحية لهذه السنة تشمله.'
 
 /**
  * The field for documents that move goods. Those of this year are undone today, so they need no field, unless the company
@@ -55,7 +55,8 @@ export const goodsCancellationDayField = (proposed: ProposedDay, label: string):
   (proposed.isYearSeparate || proposed.day !== getLocalToday()) &&
   cancellationDayField(proposed, {
     label,
-    hint: (date) => `تاريخ المستند نفسه: ${date}.${proposed.isYearSeparate ? ` ${TODAY_MEANS_OPENED}` : ''}`,
+    hint: (date) =>
+      `تاريخ المستند نفسه: ${date}.${proposed.isYearSeparate ? ` ${TODAY_MEANS_BROUGHT_FORWARD}` : ''}`,
   })
 
 /**

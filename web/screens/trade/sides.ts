@@ -20,7 +20,7 @@ export interface TradeSide {
   party: 'customer' | 'supplier'
   partyLabel: string
   /** Shown in place of a missing customer or supplier. */
-  missingParty: string
+  unknownParty: string
   /** Paths below /api/tenant/. */
   paths: { invoices: string; returns: string; parties: string }
   /** The members of `erpModules` for the actions on a return. */
@@ -47,7 +47,7 @@ export const SIDES: Record<Side, TradeSide> = {
     partiesTab: 'customers',
     party: 'customer',
     partyLabel: 'العميل',
-    missingParty: 'عميل نقدي',
+    unknownParty: 'عميل نقدي',
     paths: { invoices: 'sales-invoices', returns: 'sales-returns', parties: 'customers' },
     returnCalls: {
       view: 'openViewSalesReturnModal',
@@ -73,7 +73,7 @@ export const SIDES: Record<Side, TradeSide> = {
     partiesTab: 'suppliers',
     party: 'supplier',
     partyLabel: 'المورد',
-    missingParty: 'مورد عام',
+    unknownParty: 'مورد عام',
     paths: { invoices: 'purchase-invoices', returns: 'purchase-returns', parties: 'suppliers' },
     keys: {
       view: 'purchasing.invoice.view',

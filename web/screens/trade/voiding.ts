@@ -10,7 +10,7 @@ import {
   type Success,
   textareaField,
 } from '../../kit/index.ts'
-import { cancellationDayField, chosenDay, TODAY_MEANS_OPENED } from '../fiscal/cancellationDay.ts'
+import { cancellationDayField, chosenDay, TODAY_MEANS_BROUGHT_FORWARD } from '../fiscal/cancellationDay.ts'
 
 interface Voiding {
   title: string
@@ -86,5 +86,7 @@ export const voucherDayField = (
     id,
     label: 'تاريخ إلغاء السند',
     hint: (date) =>
-      hasHint ? `تاريخ السند نفسه: ${date}. ${proposed.isYearSeparate ? TODAY_MEANS_OPENED : OWN_DAY}` : '',
+      hasHint
+        ? `تاريخ السند نفسه: ${date}. ${proposed.isYearSeparate ? TODAY_MEANS_BROUGHT_FORWARD : OWN_DAY}`
+        : '',
   })

@@ -154,9 +154,9 @@ function stateOf(invoice: Complete, kind: PaperKind): [text: string, tone: Tone]
 const orDash = (value: unknown): string => String(value ?? '') || '-'
 
 function partyCard(side: Side, invoice: Complete): Html {
-  const { party, missingParty } = SIDES[side]
+  const { party, unknownParty } = SIDES[side]
   return factCard(PARTY_TITLES[side], {
-    'الاسم:': invoice[`${party}_name`] || missingParty,
+    'الاسم:': invoice[`${party}_name`] || unknownParty,
     'الكود:': orDash(invoice[`${party}_code`]),
     'الرقم الضريبي:': orDash(invoice[`${party}_tax`]),
     'الهاتف:': orDash(invoice[`${party}_phone`]),

@@ -134,9 +134,9 @@ async function openView(side: Side, id: string, returnPaymentId = ''): Promise<v
 
 function partyBox(side: Side, invoice: InvoiceAnswer): Html {
   const { partyTitle, code } = TEXTS[side]
-  const { party, missingParty } = SIDES[side]
+  const { party, unknownParty } = SIDES[side]
   return html`<section class="card">
-    <h3 class="card-title">${partyTitle}: ${invoice[`${party}_name`] || missingParty}</h3>
+    <h3 class="card-title">${partyTitle}: ${invoice[`${party}_name`] || unknownParty}</h3>
     <dl class="facts">
       ${fact(code, invoice[`${party}_code`])}
       ${fact('الهاتف:', invoice[`${party}_phone`])}

@@ -106,7 +106,7 @@ function paymentChoice(side: Side, invoice: InvoiceAnswer, vouchers: InvoiceAnsw
     return notice(
       'info',
       'money',
-      html`يُلغى معها سند السداد${named} ويعود مبلغه إلى الخزينة أو البنك كما كان، إذ لا حساب باسم «${SIDES[side].missingParty}» يبقى رصيداً له.`,
+      html`يُلغى معها سند السداد${named} ويعود مبلغه إلى الخزينة أو البنك كما كان، إذ لا حساب باسم «${SIDES[side].unknownParty}» يبقى رصيداً له.`,
     )
   return html`<label class="check"><input type="checkbox" name="voidPayment" checked>
     <span>إلغاء سند السداد الذي سُجل مع الفاتورة أيضاً:${named}. بدون ذلك يبقى المبلغ رصيداً في حساب الطرف.</span></label>`

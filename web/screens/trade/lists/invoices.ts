@@ -84,7 +84,7 @@ const beforeTax = (invoice: ListedInvoice): number =>
 
 for (const side of ['sales', 'purchases'] as const) {
   const list = LISTS[side]
-  const { party, partyLabel, missingParty, keys } = SIDES[side]
+  const { party, partyLabel, unknownParty, keys } = SIDES[side]
   defineList<ListedInvoice>({
     name: list.name,
     searchPlaceholder: list.searchPlaceholder,
@@ -107,7 +107,7 @@ for (const side of ['sales', 'purchases'] as const) {
     columns: [
       { key: 'invoice_number', label: 'رقم الفاتورة', type: 'code', look: 'strong' },
       { key: 'invoice_date', label: 'التاريخ', type: 'date' },
-      { key: `${party}_name` as const, label: partyLabel, empty: missingParty, look: 'strong' },
+      { key: `${party}_name` as const, label: partyLabel, empty: unknownParty, look: 'strong' },
       {
         key: 'subtotal',
         label: { table: 'المجموع', print: list.net, workbook: 'المجموع قبل الضريبة' },

@@ -54,7 +54,7 @@ const isInTotal = ({ status }: ListedReturn): boolean => status !== 'CANCELLED'
 
 for (const side of ['sales', 'purchases'] as const) {
   const list = LISTS[side]
-  const { party, partyLabel, missingParty, keys, returnCalls: calls } = SIDES[side]
+  const { party, partyLabel, unknownParty, keys, returnCalls: calls } = SIDES[side]
   defineList<ListedReturn>({
     name: list.name,
     searchPlaceholder: list.searchPlaceholder,
@@ -80,7 +80,7 @@ for (const side of ['sales', 'purchases'] as const) {
       { key: 'return_number', label: 'رقم المردود', type: 'code', look: 'strong text-danger' },
       { key: 'original_invoice_number', label: 'الفاتورة الأصلية', type: 'code' },
       { key: 'return_date', label: 'التاريخ', type: 'date' },
-      { key: `${party}_name` as const, label: partyLabel, empty: missingParty, look: 'strong' },
+      { key: `${party}_name` as const, label: partyLabel, empty: unknownParty, look: 'strong' },
       { key: 'warehouse_name', label: { table: 'المستودع' }, look: 'text-soft' },
       {
         key: 'subtotal',

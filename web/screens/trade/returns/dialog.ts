@@ -105,7 +105,7 @@ class ReturnEditor {
   }
 
   #createPicker(): Picker<ReturnSearchRow> {
-    const { paths, party, missingParty } = SIDES[this.#side]
+    const { paths, party, unknownParty } = SIDES[this.#side]
     return createPicker<ReturnSearchRow>({
       id: `${this.#texts.prefix}-invoice-search`,
       name: 'invoice',
@@ -118,7 +118,7 @@ class ReturnEditor {
       partSize: INVOICES_PER_REQUEST,
       show: (row) => ({
         id: row.id,
-        name: `${row.invoice_number} — ${row[`${party}_name`] || missingParty}`,
+        name: `${row.invoice_number} — ${row[`${party}_name`] || unknownParty}`,
         code: row.invoice_date,
         numbers: [row.invoice_number],
         note: row.warehouse_name,
@@ -278,12 +278,12 @@ class ReturnEditor {
     const place = this.#form.querySelector('.return-invoice') as HTMLElement
     place.hidden = !this.#invoice
     if (!this.#invoice) return
-    const { party, partyLabel, missingParty } = SIDES[this.#side]
+    const { party, partyLabel, unknownParty } = SIDES[this.#side]
     const { invoice_number, invoice_date, total_amount, can_return, eligibility_label, is_filed } =
       this.#invoice
     render(
       place,
-      html`<b><bdi>${invoice_number}</bdi></b> | ${partyLabel}: <b>${this.#invoice[`${party}_name`] || missingParty}</b> | تاريخ الفاتورة:
+      html`<b><bdi>${invoice_number}</bdi></b> | ${partyLabel}: <b>${this.#invoice[`${party}_name`] || unknownParty}</b> | تاريخ الفاتورة:
         <bdi>${invoice_date ?? '-'}</bdi> | إجمالي الفاتورة الأصلية: <b>${moneyText(total_amount)}</b>
         ${badge(eligibility_label, can_return ? 'success' : 'danger')}
         ${is_filed && html`<br><span class="text-warning">${FILE_CREDIT_NOTE_YOURSELF}</span>`}`,

@@ -232,14 +232,14 @@ export class ReturnLines {
   #compute(): void {
     const sums = { subtotal: 0, discount: 0, tax: 0 }
     for (const [i, entered] of this.#entered.entries()) {
-      const worth = creditedAmounts(this.#side, entered)
-      sums.subtotal += worth.lineGross
-      sums.discount += worth.lineDisc
-      sums.tax += worth.lineTax
+      const amounts = creditedAmounts(this.#side, entered)
+      sums.subtotal += amounts.lineGross
+      sums.discount += amounts.lineDisc
+      sums.tax += amounts.lineTax
       const row = this.element.querySelector(`tr[data-line="${i}"]`)
       if (!row) continue
       render(row.querySelector('.return-state') as Element, stateOf(entered))
-      ;(row.querySelector('.line-total') as Element).textContent = moneyText(worth.lineTotal)
+      ;(row.querySelector('.line-total') as Element).textContent = moneyText(amounts.lineTotal)
     }
     const subtotal = roundDec(sums.subtotal)
     const discount = roundDec(sums.discount)

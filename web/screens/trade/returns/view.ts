@@ -73,9 +73,9 @@ async function openView(side: Side, id: string): Promise<void> {
 }
 
 function facts(side: Side, returned: ReturnAnswer): Html {
-  const { party, partyLabel, missingParty } = SIDES[side]
+  const { party, partyLabel, unknownParty } = SIDES[side]
   return html`<dl class="facts">
-    ${fact(partyLabel, returned[`${party}_name`] || missingParty)}
+    ${fact(partyLabel, returned[`${party}_name`] || unknownParty)}
     ${fact('الفاتورة الأصلية', returned.original_invoice_number)}
     ${fact('تاريخ المردود', returned.return_date)}
     ${fact(RETURNS[side].viewWarehouse, returned.warehouse_name)}
