@@ -1,5 +1,5 @@
 import { centralDb, type Db, db, onBothFiles } from '../db/connections.ts'
-import { endStreams } from '../http/events.ts'
+import { closeInvalidStreams } from '../http/events.ts'
 import { type Account, findAccount, inEitherFile } from './accounts.ts'
 import { newerBooks } from './latestBooks.ts'
 import { generateId, generateToken } from './passwords.ts'
@@ -70,7 +70,7 @@ export function endSessions({ token, userId, companyId, ...kept }: SessionOwner)
   if (token) end('token', token, findSession(token)?.file)
   else if (userId) end('user_id', userId, fileOfUser(userId))
   else if (companyId) end('company_id', companyId, centralDb)
-  endStreams()
+  closeInvalidStreams()
 }
 
 /** The file that is authoritative for a user. */

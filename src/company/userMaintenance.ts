@@ -11,7 +11,7 @@ import { db } from '../db/connections.ts'
 import { requireOwned } from '../db/owned.ts'
 import { insertRow, updateRow } from '../db/rows.ts'
 import type { Ctx } from '../http/context.ts'
-import { endStreams } from '../http/events.ts'
+import { closeInvalidStreams } from '../http/events.ts'
 import { Refusal } from '../http/refusal.ts'
 import { deleteObsoleteCopies, grantedKeys, readKeys, replaceGrants, roleKeys } from './grants.ts'
 import { type CompanyRole, findRole } from './roles.ts'
@@ -113,7 +113,7 @@ export function updateCompanyUser(ctx: Ctx, id: string, data: UserData) {
     if (changes.password_hash && Object.keys(data).every((field) => field === 'password')) change()
     else auditChange(ctx, { ...actOn('UPDATE_USER', id), readRelated: () => rightsOf(id) }, change)
   })
-  if (changes.status) endStreams()
+  if (changes.status) closeInvalidStreams()
   healTenantToCentral(companyId)
   return { success: true, id, permissions: grantedKeys({ user_id: id }) }
 }

@@ -15,7 +15,7 @@ import { Refusal, type RefusalOptions } from './refusal.ts'
 import { checkedOnRead, type FieldTest } from './requestFields.ts'
 import { Postponed } from './requestScheduling.ts'
 import type { Handler } from './routes.ts'
-import { assertUnchanged } from './unchanged.ts'
+import { assertStillAsRead } from './unchanged.ts'
 
 export interface EndpointOptions<T> {
   /** 200 by default. */
@@ -83,13 +83,13 @@ export function endpoint<T>(
     try {
       // Processes the request normally if the same form was answered before, because the record may have
       // changed since the page compared it, and if the record does not exist, because the service reports that.
-      const unchanged = ctx.isUnchanged && !(await wasAnswered(ctx)) && (await ctx.readRecord?.())
-      if (unchanged) return await sendAnswer(ctx.res, { data: unchanged, message: textOf(message) })
+      const storedRecord = ctx.isUnchanged && !(await wasAnswered(ctx)) && (await ctx.readRecord?.())
+      if (storedRecord) return await sendAnswer(ctx.res, { data: storedRecord, message: textOf(message) })
       const success = await answerOnce(ctx, {
         call: () => {
           assertShortNames(ctx.body)
           if (!hasOwnDateMessage) for (const filter of Object.entries(ctx.query)) assertDateExists(...filter)
-          assertUnchanged(ctx)
+          assertStillAsRead(ctx)
           checkFieldsOnRead(ctx, (field, value) => {
             if (!hasOwnDateMessage) assertDateExists(field, value)
             assertShortText(field, value)

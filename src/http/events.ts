@@ -84,7 +84,7 @@ export function broadcast(companyId: string | null | undefined, event: LiveEvent
 }
 
 export function sendHeartbeat(): void {
-  endStreams()
+  closeInvalidStreams()
   // Avoids a database query on servers without open pages, which would fail if the database is unreadable.
   if (streams.size === 0) return
   const frame = aliveFrame()
@@ -98,7 +98,7 @@ export function sendHeartbeat(): void {
 const aliveFrame = (): string => `event: alive\ndata: ${pageVersion()} ${databaseNumber()}\n\n`
 
 /** Closes streams whose session is no longer valid. */
-export function endStreams(): void {
+export function closeInvalidStreams(): void {
   for (const [res, { isAllowed }] of streams) if (!isAllowed()) res.end()
 }
 

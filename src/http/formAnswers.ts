@@ -62,7 +62,7 @@ const MAX_REFUSALS_PER_USER = 100
  */
 const MAX_REFUSAL_LENGTH = 20_000
 
-interface PendingForm extends Pick<Form, 'userId' | 'fingerprint' | 'age'> {
+interface Attempt extends Pick<Form, 'userId' | 'fingerprint' | 'age'> {
   refusal: Promise<KeptRefusal | undefined>
   /** Deletes the refusal after `REFUSAL_KEPT_MS`. */
   timer?: NodeJS.Timeout
@@ -75,7 +75,7 @@ interface PendingForm extends Pick<Form, 'userId' | 'fingerprint' | 'age'> {
 type KeptRefusal = RefusalOptions & Pick<Refusal, 'message'>
 
 /** Forms that are being processed asynchronously, and forms that were refused recently, by their id. */
-const pendingForms = new Map<string, PendingForm>()
+const attempts = new Map<string, Attempt>()
 
 export interface Work<T> {
   call(): T | Promise<T>
@@ -91,7 +91,7 @@ export interface Work<T> {
 export async function answerOnce<T>(ctx: Ctx, work: Work<T>): Promise<Success | null> {
   const form = formOf(ctx)
   if (!form) return work.toSuccess(await work.call())
-  while (pendingForms.has(form.id)) await awaitEarlierAttempt(form)
+  while (attempts.has(form.id)) await awaitEarlierAttempt(form)
   const kept = keptAnswer(form)
   if (kept) return kept
   const { answer, later, refusal } = work.onWholeFile
@@ -104,7 +104,7 @@ export async function answerOnce<T>(ctx: Ctx, work: Work<T>): Promise<Success | 
 /** Whether this form was already processed successfully. Throws if its content was different then. */
 export async function wasAnswered(ctx: Ctx): Promise<boolean> {
   const form = formOf(ctx)
-  while (form && pendingForms.has(form.id)) await awaitEarlierAttempt(form)
+  while (form && attempts.has(form.id)) await awaitEarlierAttempt(form)
   return form !== undefined && keptAnswer(form) !== undefined
 }
 
@@ -113,7 +113,7 @@ export async function wasAnswered(ctx: Ctx): Promise<boolean> {
  * user has changed the form since.
  */
 async function awaitEarlierAttempt({ id, fingerprint, age }: Form): Promise<void> {
-  const earlier = pendingForms.get(id)
+  const earlier = attempts.get(id)
   const refusal = await earlier?.refusal
   if (!earlier || !refusal) return
   if (earlier.fingerprint === fingerprint || age < earlier.age) throw new Refusal(refusal.message, refusal)
@@ -151,10 +151,10 @@ async function answerAsync<T>(form: Form, work: Work<T>, later: T | Promise<T>):
     return answer
   })
   const { id, userId, fingerprint, age } = form
-  const waiting = { userId, fingerprint, age, refusal: answering.then(() => undefined, refusalToKeep) }
-  pendingForms.set(id, waiting)
-  if (await waiting.refusal) keepRefusal(id, waiting)
-  else forget(id, waiting)
+  const attempt = { userId, fingerprint, age, refusal: answering.then(() => undefined, refusalToKeep) }
+  attempts.set(id, attempt)
+  if (await attempt.refusal) keepRefusal(id, attempt)
+  else forget(id, attempt)
   return answering
 }
 
@@ -167,15 +167,15 @@ function refusalToKeep(error: unknown): KeptRefusal | undefined {
 }
 
 /** Must not refer to the request, because the timer would keep it in memory. */
-function keepRefusal(id: string, waiting: PendingForm): void {
-  waiting.timer = setTimeout(forget, REFUSAL_KEPT_MS, id, waiting).unref()
-  const refused = [...pendingForms].filter(([, { userId, timer }]) => timer && userId === waiting.userId)
-  if (refused.length > MAX_REFUSALS_PER_USER) forget(...(refused[0] as [string, PendingForm]))
+function keepRefusal(id: string, attempt: Attempt): void {
+  attempt.timer = setTimeout(forget, REFUSAL_KEPT_MS, id, attempt).unref()
+  const refused = [...attempts].filter(([, { userId, timer }]) => timer && userId === attempt.userId)
+  if (refused.length > MAX_REFUSALS_PER_USER) forget(...(refused[0] as [string, Attempt]))
 }
 
-function forget(id: string, waiting: PendingForm): void {
-  clearTimeout(waiting.timer)
-  if (pendingForms.get(id) === waiting) pendingForms.delete(id)
+function forget(id: string, attempt: Attempt): void {
+  clearTimeout(attempt.timer)
+  if (attempts.get(id) === attempt) attempts.delete(id)
 }
 
 function formOf({ req, method, path, query, body, bodyList, session }: Ctx): Form | undefined {

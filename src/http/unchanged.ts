@@ -26,7 +26,7 @@ export function databaseReplacedRefusal({ req }: Ctx): Refusal | undefined {
  * Throws if the record has changed since the page read it. If the record does not exist any more, that
  * is left to the service.
  */
-export function assertUnchanged(ctx: Ctx): void {
+export function assertStillAsRead(ctx: Ctx): void {
   const refusal = databaseReplacedRefusal(ctx)
   if (refusal) throw refusal
   const { asRead, readRecord } = ctx

@@ -314,7 +314,10 @@ export function expectedByCounts(
  * the next count.
  */
 export const availableOn = (companyId: string, goods: GoodsInWarehouse, date: string): number =>
-  Math.max(availableStock(companyId, { ...goods, date }), expectedByCount(companyId, goods, date) ?? 0)
+  Math.max(
+    availableStock(companyId, { ...goods, dateInYear: date }),
+    expectedByCount(companyId, goods, date) ?? 0,
+  )
 
 /**
  * The date and position for a move that reverses `undoneId`. If the reversed move is a count, or a count already

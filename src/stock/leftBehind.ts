@@ -149,10 +149,10 @@ export function addRemedyToShortage<T>(way: string, work: () => T): T {
  */
 export function shortage(
   companyId: string,
-  { productId, date, fiscalYearId, warehouseId }: StockFilter & { warehouseId?: string | null },
+  { productId, dateInYear, fiscalYearId, warehouseId }: StockFilter & { warehouseId?: string | null },
   message: string,
 ): Refusal {
-  const yearId = resolveFiscalYearIdForDate(companyId, date, fiscalYearId)
+  const yearId = resolveFiscalYearIdForDate(companyId, dateInYear, fiscalYearId)
   const left = sum(
     goodsLeftBehind(companyId, yearId, { productIds: [productId], warehouseId }),
     'quantity',

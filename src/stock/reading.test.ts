@@ -210,7 +210,7 @@ describe('stock moves', () => {
       ['IN', 10, { move_date: '2025-12-31' }],
       ['IN', 3],
     ])
-    assert.equal(availableStock(COMPANY, { productId: 'prd_tea', date: '2026-07-01' }), 3)
+    assert.equal(availableStock(COMPANY, { productId: 'prd_tea', dateInYear: '2026-07-01' }), 3)
     db.run('UPDATE products SET stock_quantity = 13 WHERE id = ?', 'prd_tea')
     assert.equal(availableStock(COMPANY, { productId: 'prd_tea', fiscalYearId: 'ALL' }), 13)
   })

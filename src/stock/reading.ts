@@ -225,8 +225,8 @@ export function stockBefore(day: string, productId: string, year: FiscalYear | u
 
 export interface StockFilter {
   productId: string
-  /** Selects the fiscal year. Moves after this day count too. */
-  date?: string | null
+  /** Any day of the fiscal year. Moves after it count too. */
+  dateInYear?: string | null
   fiscalYearId?: string | null
 }
 
@@ -234,8 +234,9 @@ type Holding = Pick<StockQuantity, 'warehouse_id' | 'quantity'>
 
 /** The balances of a product by warehouse. A company without fiscal years uses the stored totals. */
 export function stockHoldings(companyId: string, filter: StockFilter): Holding[] {
-  const { productId, date, fiscalYearId } = filter
-  const named = fiscalYearId || date ? resolveFiscalYearIdForDate(companyId, date, fiscalYearId) : undefined
+  const { productId, dateInYear, fiscalYearId } = filter
+  const named =
+    fiscalYearId || dateInYear ? resolveFiscalYearIdForDate(companyId, dateInYear, fiscalYearId) : undefined
   const year = getEffectiveFiscalYear(companyId, named)
   return year ? stockOfYear(companyId, year, { productId }) : storedHoldings(productId)
 }

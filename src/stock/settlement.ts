@@ -109,11 +109,11 @@ function settle(yearChanges: YearChanges): void {
     storeWaitingAmount({ companyId, accountId: other.accountId, yearId }, fraction)
   }
   const differences = linesOf(expected, decimals)
-  const isBooked = accounts.length + differences.length > 0
+  const needsBooking = accounts.length + differences.length > 0
   // The changes of several products can cancel each other out. Then nothing is booked, but the cost of their sales
   // still changes.
   const repriced = changes.filter(({ savedOnSales }) => isLargeEnoughToBook(savedOnSales, decimals))
-  if (!isBooked && repriced.length === 0) return
+  if (!needsBooking && repriced.length === 0) return
   const isReassigned = yearChanges.reassigned.length > 0
   const entryDay =
     isReassigned && yearId
@@ -121,7 +121,7 @@ function settle(yearChanges: YearChanges): void {
       : (yearChanges.entryDay ?? latestEntryDay(yearChanges))
   const day = entryDay?.date ?? dayInYear(companyId, yearId, yearChanges.cause.day)
   for (const { productId, savedOnSales } of repriced) addSaleCost(companyId, productId, day, -savedOnSales)
-  if (!isBooked) return
+  if (!needsBooking) return
   if (isReassigned && !entryDay)
     for (const { accountId, amount } of accounts) storeWaitingAmount({ companyId, accountId, yearId }, amount)
   else

@@ -23,7 +23,7 @@ import { postDocument } from '../stock/documents/posting.ts'
 import { reverseDocument } from '../stock/documents/reversal.ts'
 import { getWarehouseMovementReport } from '../stock/moves/movementReport.ts'
 import { updateProduct } from '../stock/products/maintenance.ts'
-import { requireProduct } from '../stock/products/products.ts'
+import { requireProductWithFreshCost } from '../stock/products/products.ts'
 import { stockInYear, totalQuantity } from '../stock/reading.ts'
 import { createWarehouse } from '../stock/warehouses/maintenance.ts'
 import { transferStock } from '../stock/warehouses/transfers.ts'
@@ -345,7 +345,7 @@ it('the movement report keeps the value of earlier days if a bill of materials s
   trade(purchases, 100, 30, { invoice_date: '2026-03-02' })
   trade(sales, 100, 50, { invoice_date: '2026-03-20' })
   insertRow('boms', { id: product, company_id: COMPANY, finished_product_id: product, name: product })
-  db.transaction(() => setCostFromBill(ctx, requireProduct(COMPANY, product, ''), 7))
+  db.transaction(() => setCostFromBill(ctx, requireProductWithFreshCost(COMPANY, product, ''), 7))
   assert.equal(stockInYear(COMPANY, 'fy_2026', product).cost, 7)
   assert.deepEqual(await reportedValues('2026-03-15', '2026-03-16'), [3000, 0, 3000])
 })

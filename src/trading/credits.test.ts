@@ -177,9 +177,9 @@ for (const side of Object.values(SIDES)) {
     it('voiding an invoice also voids the payment made with it if requested, or if there is no party', () => {
       const [kept, undone] = [invoice(100, { paid_amount: 60 }), invoice(100, { paid_amount: 100 })]
       createPayment(ctx, { type: side.voucher, party_id: partyId, invoice_id: kept.id, amount: 40 })
-      voidInvoice(ctx, side, undone.id, '', { isPaymentVoid: true })
+      voidInvoice(ctx, side, undone.id, '', { voidsPayment: true })
       assert.deepEqual([cash(), owed()], [100 * inflow, 0])
-      voidInvoice(ctx, side, kept.id, '', { isPaymentVoid: true })
+      voidInvoice(ctx, side, kept.id, '', { voidsPayment: true })
       assert.deepEqual([cash(), owed()], [40 * inflow, -40], 'the later payment stays as a credit')
       voidInvoice(ctx, side, invoice(7, { paid_amount: 7 }).id, '')
       assert.deepEqual([cash(), owed()], [47 * inflow, -47])

@@ -80,8 +80,8 @@ function invoiceRoutes(side: TradeSide): Route[] {
         inActiveYear((ctx) => {
           assertProposedDay(ctx, findDocumentToUndo(ctx))
           const { reason, date, voidPayment, paymentVoidDate } = ctx.body
-          const isPaymentVoid = Boolean(voidPayment)
-          return voidInvoice(ctx, side, decodedId(ctx), reason, { date, isPaymentVoid, paymentVoidDate })
+          const voidsPayment = Boolean(voidPayment)
+          return voidInvoice(ctx, side, decodedId(ctx), reason, { date, voidsPayment, paymentVoidDate })
         }),
         {
           message: `تم إلغاء فاتورة ال${word} بنجاح.`,

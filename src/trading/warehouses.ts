@@ -7,7 +7,7 @@ import { ensureWarehouseSubaccount } from '../ledger/chart/linked.ts'
 import { lastMoveOf } from '../stock/days.ts'
 import { addRemedyToShortage, shortage } from '../stock/leftBehind.ts'
 import { allowsNegativeStock } from '../stock/negativeStock.ts'
-import { MISSING_PRODUCT, requireProduct } from '../stock/products/products.ts'
+import { MISSING_PRODUCT, requireProductWithFreshCost } from '../stock/products/products.ts'
 import { availableStock, IS_COUNT } from '../stock/reading.ts'
 import type { Warehouse } from '../stock/warehouses/warehouses.ts'
 
@@ -52,7 +52,7 @@ export function assertNothingMissing(
   const goods = { productId, warehouseId, fiscalYearId: undone?.fiscal_year_id }
   const available = availableStock(companyId, goods)
   if (available >= Math.min(0, stockBefore) || allowsNegativeStock(companyId, 'stockMove')) return
-  const { name } = requireProduct(companyId, productId, MISSING_PRODUCT)
+  const { name } = requireProductWithFreshCost(companyId, productId, MISSING_PRODUCT)
   throw shortage(
     companyId,
     goods,

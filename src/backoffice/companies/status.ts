@@ -5,7 +5,7 @@ import { endSessions } from '../../access/sessions.ts'
 import { centralDb, hasOwnPlatformFile, onBothFiles } from '../../db/connections.ts'
 import { updateRow } from '../../db/rows.ts'
 import type { Ctx } from '../../http/context.ts'
-import { endStreams } from '../../http/events.ts'
+import { closeInvalidStreams } from '../../http/events.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { auditAdministratorAction } from '../frame.ts'
 import type { AdminKey } from '../keys.ts'
@@ -60,7 +60,7 @@ export function updateCompanyStatus(ctx: Ctx, id: string): StatusChange {
   if (company.status === 'DELETED') reconcileStaleTombstones()
   // Sessions end after the status is stored, so that users of the company cannot sign in again in between.
   if (STATUSES_ENDING_SESSIONS.includes(status)) endSessions({ companyId: id })
-  else endStreams()
+  else closeInvalidStreams()
   auditAdministratorAction(ctx, {
     companyId: id,
     action: AUDIT_ACTIONS[status],

@@ -4,7 +4,7 @@ import { updateRow } from '../../db/rows.ts'
 import { insertIfMissing } from '../../db/schema.ts'
 import type { Row } from '../../db/sql.ts'
 import type { Ctx } from '../../http/context.ts'
-import { endStreams } from '../../http/events.ts'
+import { closeInvalidStreams } from '../../http/events.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { auditAdministratorAction } from '../frame.ts'
 import { changeAccount, MIN_PASSWORD_LENGTH } from '../people/accounts.ts'
@@ -122,7 +122,7 @@ function storePassword(account: AccountRow, hash: string): void {
     updateRow('users', id, changes, file)
     file.run('DELETE FROM sessions WHERE user_id = ?', id)
   })
-  endStreams()
+  closeInvalidStreams()
 
   const [stored, ...copies] = readBothFiles(
     (file) => file.get('SELECT password_hash FROM users WHERE id = ?', id)?.password_hash,

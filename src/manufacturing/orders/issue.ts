@@ -147,7 +147,7 @@ function assertAvailable({ items, warehouse }: Issue, date: string): void {
     if (leaves > available + TOLERANCE) {
       throw shortage(
         company_id,
-        { productId: id, warehouseId, date },
+        { productId: id, warehouseId, dateInYear: date },
         `الرصيد المتاح من (${name}) في مستودع (${warehouse.name}) غير كافٍ لإتمام عملية الصرف. الرصيد الحالي: ${quantityText(available)} ${unit}، الكمية المطلوب صرفها: ${quantityText(quantity)} ${unit}.`,
       )
     }

@@ -98,11 +98,11 @@ function readQuantity(order: ProductionOrderDetails, data: RequestData): number 
   if (!hasStarted) throw new Refusal(NOTHING_ISSUED)
   const quantity = readNumber(data.quantity)
   if (!(quantity > 0)) throw new Refusal('الكمية المستلمة من الإنتاج التام يجب أن تكون رقماً أكبر من الصفر.')
-  const isCovered = materialIssues.every(({ planned_quantity }) => planned_quantity <= 0)
+  const needsMaterials = materialIssues.some(({ planned_quantity }) => planned_quantity > 0)
   const receivable = max_authorized_produced - produced_quantity
   // The refusal may round this up, and what it names must be accepted.
   const shown = Math.max(0, receivable).toFixed(2)
-  if (!isCovered && quantity > Math.max(receivable + TOLERANCE, Number(shown)))
+  if (needsMaterials && quantity > Math.max(receivable + TOLERANCE, Number(shown)))
     throw new Refusal(
       `الكمية المطلوب استلامها (${quantityText(quantity)}) تتجاوز الكمية المغطاة بالمواد الخام المنصرفة حالياً (${shown}). يرجى صرف كميات إضافية من المواد الخام أولاً.`,
     )

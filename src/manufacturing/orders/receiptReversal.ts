@@ -158,7 +158,7 @@ function removeFromStock(
   if (!counted && available < quantity - correctQuantity - TOLERANCE)
     throw shortage(
       companyId,
-      { ...goods, date },
+      { ...goods, dateInYear: date },
       `لا يمكن عكس الاستلام: المتاح في المستودع من المنتج (${quantityText(available)}) أقل من الكمية المستلمة (${quantityText(quantity)}).`,
     )
   writeStockMove(ctx, {

@@ -55,7 +55,7 @@ function assertAvailable(
   const warehouse = findOwned<Warehouse>('warehouses', head.company_id, warehouseId)
   throw shortage(
     head.company_id,
-    { productId, warehouseId, date: head.document_date },
+    { productId, warehouseId, dateInYear: head.document_date },
     `الرصيد المتاح من المنتج (${product_name}) ${from} مستودع (${warehouse?.name}) غير كافٍ. المتاح: ${available}، المطلوب ${act}: ${base_quantity}.`,
   )
 }

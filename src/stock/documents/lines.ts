@@ -6,7 +6,7 @@ import { Refusal } from '../../http/refusal.ts'
 import { type RequestData, snakeCase } from '../../http/requestFields.ts'
 import { missingLot } from '../lots/tracking.ts'
 import { assertMovable } from '../products/goods.ts'
-import { type Product, requireProduct } from '../products/products.ts'
+import { type Product, requireProductWithFreshCost } from '../products/products.ts'
 import { readCounted } from '../quantities.ts'
 import { assertExact } from '../writer.ts'
 import { withCostOnDay } from '../yearCosts.ts'
@@ -94,7 +94,7 @@ function readLine(head: DocumentHead, sent: RequestData, above: ReadonlySet<stri
 function readGoods(head: DocumentHead, sent: RequestData): { product: Product; quantity: number } {
   const { company_id: companyId, document_date } = head
   const id = sentField(sent, 'productId')
-  const product = requireProduct(companyId, id, `المنتج المحدد (${textOf(id)}) غير موجود.`)
+  const product = requireProductWithFreshCost(companyId, id, `المنتج المحدد (${textOf(id)}) غير موجود.`)
   if (!product.is_active)
     throw new Refusal(`المنتج (${product.name}) غير نشط ولا يمكن إجراء حركات مخزنية عليه.`)
   assertMovable(product)

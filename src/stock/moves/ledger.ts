@@ -11,7 +11,7 @@ import {
   fiscalYears,
   getEffectiveFiscalYear,
 } from '../../ledger/fiscal/context.ts'
-import { requireProduct } from '../products/products.ts'
+import { requireProductWithFreshCost } from '../products/products.ts'
 import { availableStock, followStock, heldIn, type StockStep, stockBefore } from '../reading.ts'
 import type { Warehouse } from '../warehouses/warehouses.ts'
 import { withCostsOfYear } from '../yearCosts.ts'
@@ -60,7 +60,7 @@ const TYPES: Readonly<Record<string, string>> = {
 
 /** The moves of one product with the balance after each of them, and their totals. */
 export async function getProductLedger(companyId: string, productId: string, options: LedgerOptions = {}) {
-  const stored = requireProduct(companyId, productId, 'الصنف أو المنتج المحدد غير موجود.')
+  const stored = requireProductWithFreshCost(companyId, productId, 'الصنف أو المنتج المحدد غير موجود.')
   const { year, startDate, endDate } = scopeOf(companyId, options)
   const product = withCostsOfYear(year, [stored])[0] ?? stored
   if (startDate && endDate && endDate < startDate)

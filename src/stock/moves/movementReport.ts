@@ -16,7 +16,7 @@ import {
   getEffectiveFiscalYear,
   MOVE_DATE,
 } from '../../ledger/fiscal/context.ts'
-import { requireProduct } from '../products/products.ts'
+import { requireProductWithFreshCost } from '../products/products.ts'
 import { balancesBefore, followStock, type StockQuantity } from '../reading.ts'
 import type { Warehouse } from '../warehouses/warehouses.ts'
 import { valueAt } from '../worth.ts'
@@ -114,7 +114,9 @@ function readFilters(companyId: string, filters: MovementFilters) {
       ? requireOwned<Warehouse>('warehouses', companyId, filters.warehouseId, 'المستودع المحدد غير موجود.')
       : undefined
   const [product] = filters.productId
-    ? withCostsOfYear(year, [requireProduct(companyId, filters.productId, 'المنتج المحدد غير موجود.')])
+    ? withCostsOfYear(year, [
+        requireProductWithFreshCost(companyId, filters.productId, 'المنتج المحدد غير موجود.'),
+      ])
     : []
   const scope: Scope = {
     companyId,

@@ -15,10 +15,10 @@ import { quantityLeaving } from '../lastPack.ts'
 import { shortage } from '../leftBehind.ts'
 import { allowsNegativeStock } from '../negativeStock.ts'
 import { assertMovable } from '../products/goods.ts'
-import { MISSING_PRODUCT, type Product, requireProduct } from '../products/products.ts'
+import { MISSING_PRODUCT, type Product, requireProductWithFreshCost } from '../products/products.ts'
 import { readCounted } from '../quantities.ts'
 import { availableStock, heldIn, stockHoldings, stockOfYear } from '../reading.ts'
-import { assertInUse, type Warehouse } from '../warehouses/warehouses.ts'
+import { assertActiveWarehouse, type Warehouse } from '../warehouses/warehouses.ts'
 import { type MoveType, type NewStockMove, type WrittenStockMove, writeStockMove } from '../writer.ts'
 import { withCostOnDay } from '../yearCosts.ts'
 
@@ -64,8 +64,8 @@ export function createManualMove(ctx: Ctx, data: StockMoveData): WrittenStockMov
     )
   const product = findOwned<Product>('products', ctx.companyId, data.productId)
   if (product) assertMovable(product)
-  assertInUse(warehouseOf(ctx.companyId, data.warehouseId))
-  assertInUse(findOwned<Warehouse>('warehouses', ctx.companyId, data.destinationWarehouseId))
+  assertActiveWarehouse(warehouseOf(ctx.companyId, data.warehouseId))
+  assertActiveWarehouse(findOwned<Warehouse>('warehouses', ctx.companyId, data.destinationWarehouseId))
   // Only documents may set these fields, so they replace any values in the request.
   const documentFields = {
     lotId: null,
@@ -82,8 +82,8 @@ export function createStockMove(ctx: Ctx, data: StockMoveData): WrittenStockMove
   const { companyId } = ctx
   const day = businessDate(data.date) ?? businessDate(data.createdAt) ?? ctx.clientLocalDate
   assertOpenFor(ctx, 'STOCK', day)
-  // Read the stored row: `requireProduct` could reset the cost to that of the bill of materials, although the document
-  // has just set another one.
+  // Read the stored row: `requireProductWithFreshCost` could reset the cost to that of the bill of materials, although
+  // the document has just set another one.
   const product = requireOwned<Product>('products', companyId, data.productId, 'Product not found.')
   assertSameMeasure(product, data)
   const type = readType(data.type)
@@ -101,7 +101,8 @@ export function createStockMove(ctx: Ctx, data: StockMoveData): WrittenStockMove
     unitCost: numberOrZero(
       data.unitCost ??
         firstCountAfter(companyId, goods, day)?.unit_cost ??
-        withCostOnDay(companyId, day, requireProduct(companyId, product.id, MISSING_PRODUCT)).cost_price,
+        withCostOnDay(companyId, day, requireProductWithFreshCost(companyId, product.id, MISSING_PRODUCT))
+          .cost_price,
     ),
     warehouseId: warehouse?.id ?? null,
     destinationWarehouseId: type === 'TRANSFER' ? destinationOf(data, warehouse).id : null,
@@ -164,13 +165,13 @@ function destinationOf(data: StockMoveData, source: Warehouse | undefined): Ware
 export function writeAdjustment(ctx: Ctx, move: NewStockMove): WrittenStockMove {
   const { companyId } = ctx
   const { productId, warehouseId, date, fiscalYearId } = move
-  const held = () => availableStock(companyId, { productId, warehouseId, date, fiscalYearId })
+  const held = () => availableStock(companyId, { productId, warehouseId, dateInYear: date, fiscalYearId })
   return db.transaction(() => {
     const before = held()
     const written = writeStockMove(ctx, move)
     const left = held()
     if (left >= 0 || left >= before) return written
-    const { name } = requireProduct(companyId, productId, MISSING_PRODUCT)
+    const { name } = requireProductWithFreshCost(companyId, productId, MISSING_PRODUCT)
     throw new Refusal(
       `لا يمكن تسجيل الجرد أو التسوية للصنف (${name}) بتاريخ ${move.date}، لأن رصيده الحالي سيصبح سالباً (${left}).`,
     )

@@ -182,7 +182,7 @@ function assertEnough(
   companyId: string,
   { product_id: productId, product_name, warehouse_id, date }: OpeningGoods,
 ): void {
-  const left = availableStock(companyId, { productId, warehouseId: warehouse_id, date })
+  const left = availableStock(companyId, { productId, warehouseId: warehouse_id, dateInYear: date })
   if (left >= 0 || allowsNegativeStock(companyId, 'warehouseDocument')) return
   throw new Refusal(
     `لا يمكن تصحيح الرصيد الافتتاحي للصنف (${product_name}) إلى هذه الكمية، لأن ما خرج منه بعد ذلك أكثر منها بمقدار (${-left}).`,

@@ -113,7 +113,7 @@ export function getProduct(companyId: string, id: string): ProductAnswer | undef
  * Returns the stored product, without computing its quantities. If it is manufactured, its cost is updated from the
  * bill of materials first. `missing` is the text of the refusal.
  */
-export function requireProduct(companyId: string, id: unknown, missing: string): Product {
+export function requireProductWithFreshCost(companyId: string, id: unknown, missing: string): Product {
   const product = requireOwned<Product>('products', companyId, id, missing)
   refreshMadeCosts(companyId, [product])
   return product

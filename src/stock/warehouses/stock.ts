@@ -167,7 +167,8 @@ export const getProductWarehouseStock = (
   warehouseId: string,
   productId: string,
   date?: string,
-): number => (warehouseId && productId ? availableStock(companyId, { productId, warehouseId, date }) : 0)
+): number =>
+  warehouseId && productId ? availableStock(companyId, { productId, warehouseId, dateInYear: date }) : 0
 
 function productsOf(
   companyId: string,

@@ -126,7 +126,7 @@ function linesOf(companyId: string, data: RequestData, sourceId: string, date: s
     if (available < quantity) {
       throw shortage(
         companyId,
-        { productId: product.id, warehouseId: sourceId, date },
+        { productId: product.id, warehouseId: sourceId, dateInYear: date },
         `الرصيد المتاح من الصنف (${product.name}) في مستودع المصدر (${available}) غير كافٍ لإتمام التحويل (المطلوب: ${quantity}).`,
       )
     }

@@ -34,7 +34,7 @@ interface Statistics {
 export type WarehouseAnswer = NamedWarehouse & Statistics
 
 /** Refuses a deactivated warehouse. */
-export function assertInUse(warehouse: Warehouse | undefined): void {
+export function assertActiveWarehouse(warehouse: Warehouse | undefined): void {
   if (warehouse && !warehouse.is_active)
     throw new Refusal(`المستودع (${warehouse.name}) غير مفعّل. اختر مستودعاً آخر، أو أعد تفعيله أولاً.`)
 }

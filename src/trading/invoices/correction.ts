@@ -10,7 +10,7 @@ import { costByMoves, costUnchangedSince } from '../../stock/costByMoves.ts'
 import { moveWithLots } from '../../stock/lots/shares.ts'
 import type { TradeSide } from '../sides.ts'
 import { bookInvoice, unbookInvoice } from './effects.ts'
-import { packsIn, productOf, quantityOf, withLeavingQuantity } from './goods.ts'
+import { packsIn, productOf, quantityOf, updateLeavingQuantity } from './goods.ts'
 import { type Invoice, type InvoiceLine, linesOf } from './invoices.ts'
 import {
   compareGoods,
@@ -91,7 +91,7 @@ function moveChangedGoods(
 
   const cameBack = comesBack.map((portion) => ({ ...portion }))
   const issued = leaves.flatMap(({ line: sold, quantity: wanted }) => {
-    const line = withLeavingQuantity(edited, sold, wanted)
+    const line = updateLeavingQuantity(edited, sold, wanted)
     const quantity = round(wanted + quantityOf(line) - quantityOf(sold), 4)
     const { product_id: productId } = line
     const warehouseId = line.warehouse_id || edited.warehouse_id

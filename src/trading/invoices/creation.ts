@@ -14,7 +14,7 @@ import { validatePaymentAccount } from '../../ledger/chart/paymentAccounts.ts'
 import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
 import { authorOf } from '../../ledger/journal/audit.ts'
 import { goodsAmong } from '../../stock/products/goods.ts'
-import { assertInUse } from '../../stock/warehouses/warehouses.ts'
+import { assertActiveWarehouse } from '../../stock/warehouses/warehouses.ts'
 import { namedParty } from '../parties.ts'
 import { postsAtOnce } from '../requests.ts'
 import type { TradeSide } from '../sides.ts'
@@ -74,7 +74,7 @@ function readInvoice(ctx: Ctx, side: TradeSide, data: RequestData) {
   const { amounts, lines } = readContents(companyId, side, data)
   assertNotArchived(lines)
   const warehouse = resolveWarehouse(companyId, readField(data, 'warehouseId'))
-  assertInUse(warehouse)
+  assertActiveWarehouse(warehouse)
   const header = {
     company_id: companyId,
     invoice_date: date,

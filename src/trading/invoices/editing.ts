@@ -16,7 +16,7 @@ import { businessDate } from '../../http/dates.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { type RequestData, readField } from '../../http/requestFields.ts'
 import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
-import { assertInUse } from '../../stock/warehouses/warehouses.ts'
+import { assertActiveWarehouse } from '../../stock/warehouses/warehouses.ts'
 import { namedParty, type TradingParty } from '../parties.ts'
 import type { TradeSide } from '../sides.ts'
 import { balanceAndStatus } from '../vouchers/settlement.ts'
@@ -163,7 +163,7 @@ function warehouseOf(stored: Invoice, data: RequestData): string | null {
   if (named === undefined) return stored.warehouse_id
   const find = isPosted(stored) ? resolveWarehouse : namedWarehouse
   const warehouse = find(stored.company_id, named)
-  if (warehouse?.id !== stored.warehouse_id) assertInUse(warehouse)
+  if (warehouse?.id !== stored.warehouse_id) assertActiveWarehouse(warehouse)
   return warehouse?.id ?? null
 }
 

@@ -5,7 +5,7 @@ import type { Ctx } from '../../http/context.ts'
 import { quantityLeaving } from '../../stock/lastPack.ts'
 import { moveWithLots } from '../../stock/lots/shares.ts'
 import { goodsAmong } from '../../stock/products/goods.ts'
-import { type Product, requireProduct } from '../../stock/products/products.ts'
+import { type Product, requireProductWithFreshCost } from '../../stock/products/products.ts'
 import { causeOf, measureValueChange } from '../../stock/transactionChanges.ts'
 import { SIDES } from '../sides.ts'
 import type { Invoice, InvoiceLine } from './invoices.ts'
@@ -20,7 +20,7 @@ export function goodsOf(lines: readonly InvoiceLine[]): GoodsLine[] {
 }
 
 export const productOf = ({ companyId }: Ctx, line: GoodsLine): Product =>
-  requireProduct(companyId, line.product_id, 'Product not found.')
+  requireProductWithFreshCost(companyId, line.product_id, 'Product not found.')
 
 export interface GoodsMove {
   type: 'IN' | 'OUT'
@@ -39,7 +39,7 @@ export const quantityOf = (line: InvoiceLine): number => baseQuantityOf(line, nu
  * If the line sells the last of a product, adjusts its base quantity to what is actually left (`quantityLeaving`). Also
  * updates the stored line.
  */
-export function withLeavingQuantity(
+export function updateLeavingQuantity(
   invoice: Invoice,
   line: GoodsLine,
   quantity = quantityOf(line),

@@ -6,7 +6,7 @@ import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { type RequestData, readField } from '../../http/requestFields.ts'
 import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
-import { assertInUse } from '../../stock/warehouses/warehouses.ts'
+import { assertActiveWarehouse } from '../../stock/warehouses/warehouses.ts'
 import type { TradeSide } from '../sides.ts'
 import { namedWarehouse, resolveWarehouse } from '../warehouses.ts'
 import { assertNotArchived } from './contents.ts'
@@ -31,7 +31,7 @@ export function postInvoice(
   if (isPosted(invoice)) throw new Refusal(texts.posted)
   if (isVoid(invoice)) throw new Refusal('لا يمكن ترحيل فاتورة ملغاة.')
   const warehouse = namedWarehouse(companyId, readField(data, 'warehouseId') || invoice.warehouse_id)
-  assertInUse(warehouse)
+  assertActiveWarehouse(warehouse)
   assertNotArchived(linesOf(side, invoice.id))
 
   const isPaidNow = numberOrZero(data.paid_amount || data.amount) > 0

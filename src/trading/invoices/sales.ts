@@ -9,7 +9,7 @@ import type { DocumentLine } from '../entries.ts'
 import { firstAccount, partyAccount, taxAccount } from '../parties.ts'
 import { SIDES } from '../sides.ts'
 import { inventoryAccount } from '../warehouses.ts'
-import { goodsOf, moveLine, packsIn, productOf, withLeavingQuantity } from './goods.ts'
+import { goodsOf, moveLine, packsIn, productOf, updateLeavingQuantity } from './goods.ts'
 import type { Invoice, InvoiceLine } from './invoices.ts'
 import { portionsOut } from './portions.ts'
 import type { GoodsBack, InvoiceRules } from './rules.ts'
@@ -36,7 +36,7 @@ function issueGoods(ctx: Ctx, invoice: Invoice, lines: readonly InvoiceLine[]): 
   const { invoice_number: number, invoice_date: date } = invoice
   const yearId = resolveFiscalYearIdForDate(ctx.companyId, date)
   const costs = goodsOf(lines).map((sold) => {
-    const line = withLeavingQuantity(invoice, sold)
+    const line = updateLeavingQuantity(invoice, sold)
     const { cost_price: unitCost } = productOf(ctx, line)
     return moveLine(ctx, invoice, line, {
       type: 'OUT',

@@ -20,20 +20,20 @@ import { INVOICES } from './sides.ts'
 /** The days are set if the user has chosen them. */
 interface VoidingOptions {
   date?: unknown
-  isPaymentVoid?: boolean
+  voidsPayment?: boolean
   paymentVoidDate?: unknown
 }
 
 /**
  * Voids an invoice and reverses everything it has booked. Payments stay as a credit of the party, unless
- * `isPaymentVoid` also voids the one made together with the invoice.
+ * `voidsPayment` also voids the one made together with the invoice.
  */
 export function voidInvoice(
   ctx: Ctx,
   side: TradeSide,
   idOrNumber: string,
   givenReason: unknown,
-  { date, isPaymentVoid = false, paymentVoidDate }: VoidingOptions = {},
+  { date, voidsPayment = false, paymentVoidDate }: VoidingOptions = {},
 ): InvoiceAnswer {
   const { companyId } = ctx
   const { module, word, invoices } = side
@@ -54,7 +54,7 @@ export function voidInvoice(
   const { id, invoice_number: number } = invoice
   const reason = textOf(givenReason) || `إلغاء فاتورة ${word} معتمد`
   db.transaction(() => {
-    voidPayments(ctx, side, invoice, { reason, isWanted: isPaymentVoid, date: paymentVoidDate })
+    voidPayments(ctx, side, invoice, { reason, isWanted: voidsPayment, date: paymentVoidDate })
     if (isPosted(invoice))
       undoInvoice(ctx, side, invoice, {
         referenceType: `${invoices.type}_CANCEL`,

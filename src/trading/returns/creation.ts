@@ -13,7 +13,7 @@ import { type RequestData, readField } from '../../http/requestFields.ts'
 import { ensureFiscalStockColumns } from '../../ledger/fiscal/columns.ts'
 import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
 import { authorOf } from '../../ledger/journal/audit.ts'
-import { assertInUse } from '../../stock/warehouses/warehouses.ts'
+import { assertActiveWarehouse } from '../../stock/warehouses/warehouses.ts'
 import { sentLines } from '../invoices/contents.ts'
 import { getInvoice } from '../invoices/reading.ts'
 import { nextNumberInSeries } from '../numbers.ts'
@@ -65,7 +65,7 @@ function readReturn(ctx: Ctx, side: TradeSide, data: RequestData) {
   if (asked.length === 0) throw new Refusal(texts.noLines)
   const warehouse = namedWarehouse(companyId, readField(data, 'warehouseId'))
   // Goods may always return to the warehouse of their invoice, even if it is deactivated.
-  if (warehouse?.id !== invoice.warehouse_id) assertInUse(warehouse)
+  if (warehouse?.id !== invoice.warehouse_id) assertActiveWarehouse(warehouse)
   const warehouseId = warehouse?.id ?? invoice.warehouse_id
   const lines = readLines(companyId, side, asked, invoice, { warehouseId, date })
   if (lines.length === 0) throw new Refusal(texts.noQuantity)

@@ -11,7 +11,7 @@ import { isInStock } from '../../stock/cost.ts'
 import { costByMoves } from '../../stock/costByMoves.ts'
 import { isSameYear } from '../../stock/days.ts'
 import { hasActiveBill } from '../../stock/products/activeBills.ts'
-import { type Product, requireProduct } from '../../stock/products/products.ts'
+import { type Product, requireProductWithFreshCost } from '../../stock/products/products.ts'
 import { withCostOnDay } from '../../stock/yearCosts.ts'
 import { assertValidLine } from '../invoices/contents.ts'
 import { portionsOut } from '../invoices/portions.ts'
@@ -112,7 +112,9 @@ function productOf(companyId: string, line: RequestData, original?: ReturnableLi
   // If the product was deleted after the sale, its name is missing.
   const named = original ? original.product_name && original.product_id : textOf(line.product_id)
   const name = original?.description || textOf(line.description) || textOf(named)
-  return named ? requireProduct(companyId, named, `الصنف (${name}) في المردود غير موجود.`) : undefined
+  return named
+    ? requireProductWithFreshCost(companyId, named, `الصنف (${name}) في المردود غير موجود.`)
+    : undefined
 }
 
 /** Reads the quantity of a line, which can be given in packs and pieces, in base units, or in a named unit. */

@@ -21,7 +21,7 @@ const old = addYear('2025')
 const current = addYear('2026')
 
 /** The account of a customer with an unpaid invoice of last December. */
-function owing(name: string, unit_price: number): string {
+function accountOwing(name: string, unit_price: number): string {
   const { id, account_id } = createParty(ctx, CUSTOMERS, { name })
   createInvoice(ctx, SIDES.sales, {
     customer_id: id,
@@ -32,8 +32,8 @@ function owing(name: string, unit_price: number): string {
   return account_id as string
 }
 
-const customer = owing('ورشة الفجر', 5000)
-const other = owing('مؤسسة الهدى', 100)
+const customerAccount = accountOwing('ورشة الفجر', 5000)
+const otherAccount = accountOwing('مؤسسة الهدى', 100)
 makeActive(COMPANY, current)
 
 /** The printed statement as plain text. */
@@ -62,26 +62,26 @@ const openWith = (account_id: string, debit: number) =>
   })
 
 it("names the fiscal year, and last year's balance until an opening entry has carried it over", async () => {
-  const early = await paperOf(customer)
+  const early = await paperOf(customerAccount)
   assert.match(early, /السنة المالية 2026/)
   assert.match(early, MISSING)
   assert.doesNotMatch(early, /رصيد متزن/)
 
-  openWith(other, 114)
-  assert.match(await paperOf(customer), MISSING, 'the opening entry belongs to another account')
-  assert.doesNotMatch(await paperOf(other), /السنة السابقة/)
+  openWith(otherAccount, 114)
+  assert.match(await paperOf(customerAccount), MISSING, 'the opening entry belongs to another account')
+  assert.doesNotMatch(await paperOf(otherAccount), /السنة السابقة/)
 
-  const { id } = openWith(customer, 5700)
-  const opened = await paperOf(customer)
+  const { id } = openWith(customerAccount, 5700)
+  const opened = await paperOf(customerAccount)
   assert.match(opened, /مدين \(مستحق على العميل\)/)
   assert.doesNotMatch(opened, /السنة السابقة/)
   reverseJournalEntry(ctx, id, 'خطأ')
-  assert.match(await paperOf(customer), MISSING)
+  assert.match(await paperOf(customerAccount), MISSING)
 })
 
 it('prints no balance for dates outside the viewed fiscal year', async () => {
   makeActive(COMPANY, old)
-  const paper = await paperOf(customer, { dateFrom: '2026-12-01', dateTo: '2026-12-31' })
+  const paper = await paperOf(customerAccount, { dateFrom: '2026-12-01', dateTo: '2026-12-31' })
   assert.match(paper, /السنة المالية 2025/)
   assert.match(paper, /هذه الأيام تقع في سنة مالية أخرى/)
   assert.doesNotMatch(paper, /5,700|رصيد متزن/)

@@ -156,7 +156,7 @@ class InvoiceEditor {
       name: 'party',
       label: party,
       placeholder: partyHint,
-      required: this.#hasParty,
+      required: this.#requiresParty,
       noMatchText: noMatchText(side === 'sales' ? 'customers' : 'suppliers'),
       rows: lists.parties,
       show: partyOption,
@@ -171,7 +171,7 @@ class InvoiceEditor {
   }
 
   /** An invoice that names a party must keep one, so that a correction cannot drop that party's debt. */
-  get #hasParty(): boolean {
+  get #requiresParty(): boolean {
     return Boolean(this.#stored?.[this.#texts.partyId])
   }
 
@@ -221,7 +221,7 @@ class InvoiceEditor {
       warehouses.find(({ is_default }) => is_default) ?? (warehouses.length === 1 ? warehouses[0] : undefined)
     const chosen = warehouseId ?? invoice?.warehouse_id ?? usual?.id
     return html`<div class="invoice-head">
-        <div>${pickerField({ id: this.#party.id, label: party, required: this.#hasParty })}
+        <div>${pickerField({ id: this.#party.id, label: party, required: this.#requiresParty })}
           ${!invoice && hasMember(addParty.call) && html`<button type="button" class="btn btn-sm btn-quiet add-party">${addParty.text}</button>`}</div>
         ${selectField({
           id: 'warehouse_id',
