@@ -1,6 +1,6 @@
 /** The start of the server when it cannot open the books, or must not open them yet. */
 import assert from 'node:assert/strict'
-import { cpSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, utimesSync, writeFileSync } from 'node:fs'
 import { delimiter, dirname, join } from 'node:path'
 import { it } from 'node:test'
 import { explainFailedStart } from '../src/backup/failedStart.ts'
@@ -61,6 +61,24 @@ it('asks for space on a full disk, not for a restore', () => {
       ['مكان قاعدة البيانات'],
     )
   }
+})
+
+it('makes room on a disk that daily backups have filled, so that users can work', async () => {
+  const folder = join(home, 'full disk')
+  const backups = join(folder, 'database', 'backups')
+  mkdirSync(backups, { recursive: true })
+  for (const day of [1, 2, 3, 4]) {
+    const file = join(backups, `QORVELIUM_AutoDaily_${day}.qvlt`)
+    writeFileSync(file, 'a backup')
+    utimesSync(file, day, day)
+  }
+  const fullDisk = `import fs from 'node:fs'
+    import { syncBuiltinESMExports } from 'node:module'
+    fs.statfsSync = () => ({ blocks: 1e9, bavail: 0, bsize: 1 })
+    syncBuiltinESMExports()`
+  const NODE_OPTIONS = `--import data:text/javascript,${encodeURIComponent(fullDisk)}`
+  await (await startServer({ QORVELIUM_DATA_DIR: folder, NODE_OPTIONS })).stop()
+  assert.deepEqual(readdirSync(backups).sort(), ['QORVELIUM_AutoDaily_3.qvlt', 'QORVELIUM_AutoDaily_4.qvlt'])
 })
 
 it('asks for permission if the books belong to another user of the computer, and not to set them up again', (test) => {

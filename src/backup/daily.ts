@@ -178,20 +178,24 @@ export function pruneOldBackups(now = Date.now()): void {
 const ROOM_FOR_BACKUP = 2
 
 /**
- * Deletes the oldest daily backups if they have filled the disk, so that a new one can be created. The newest one stays,
- * and if the others would not make enough room, all stay.
+ * Deletes the oldest daily backups if they have filled the disk, so that the server can start and create a new one. The
+ * newest one stays, and if the others would not make enough room, all stay.
  */
-function makeRoom(): void {
-  const [newest, ...older] = dailyBackups()
-  const disk = diskSpaceOf(getDefaultBackupDir())
-  if (!newest || !disk?.totalBytes) return
-  let missing = newest.sizeBytes * ROOM_FOR_BACKUP - disk.freeBytes
-  if (missing > sum(older.map(({ sizeBytes }) => sizeBytes))) return
-  for (const { path, name, sizeBytes } of older.reverse()) {
-    if (missing <= 0) return
-    if (!removeIfPossible(path)) continue
-    missing -= sizeBytes
-    console.log(`[AutoBackup] Deleted to make room for a new backup: ${name}`)
+export function makeRoom(): void {
+  try {
+    const [newest, ...older] = dailyBackups()
+    const disk = diskSpaceOf(getDefaultBackupDir())
+    if (!newest || !disk?.totalBytes) return
+    let missing = newest.sizeBytes * ROOM_FOR_BACKUP - disk.freeBytes
+    if (missing > sum(older.map(({ sizeBytes }) => sizeBytes))) return
+    for (const { path, name, sizeBytes } of older.reverse()) {
+      if (missing <= 0) return
+      if (!removeIfPossible(path)) continue
+      missing -= sizeBytes
+      console.log(`[AutoBackup] Deleted to make room for a new backup: ${name}`)
+    }
+  } catch (error) {
+    console.warn('[AutoBackup] No room made for a new backup:', (error as Error).message)
   }
 }
 
