@@ -18,7 +18,7 @@ const { createFront } = await import('./http/front.ts')
 const { setRequestListener, listen } = await import('./http/listen.ts')
 const { createFailedStartListener } = await import('./http/failedStartListener.ts')
 const { resolveHostTimezone } = await import('./platform/hostTimezone.ts')
-const { endInOrder } = await import('./shutdown.ts')
+const { prepareShutdown } = await import('./shutdown.ts')
 const { runStartupStep, runStartupSteps } = await import('./startup.ts')
 // By default V8 lets memory grow to four times the live data before it collects garbage. If the flag were set
 // earlier, this process could not share the compile cache with others.
@@ -44,7 +44,7 @@ try {
 } catch (error) {
   console.error('[FATAL] The database cannot be used:', error)
   closeDatabase()
-  endInOrder(server)
+  prepareShutdown(server)
   setRequestListener(server, createFailedStartListener(explainFailedStart(error)))
   await new Promise(() => {})
 }
@@ -57,7 +57,7 @@ setInterval(analyzeTables, ANALYZE_INTERVAL_MS).unref()
 setInterval(() => areOpenBooksOld() || sendDueInvoices(), EINVOICE_INTERVAL_MS).unref()
 recordLatestBooks()
 setInterval(recordLatestBooks, LATEST_BOOKS_INTERVAL_MS).unref()
-endInOrder(server, recordLastWork)
+prepareShutdown(server, recordLastWork)
 setRequestListener(server, createFront(api))
 
 // An error in one request must not end the server for all workstations. What the request had written is

@@ -52,9 +52,9 @@ it('shuts down with all data in the database file, even while clients are connec
 
 it('on Windows the server also shuts down cleanly when its console is closed', notOnWindows, async () => {
   const script = `
-    const { endInOrder } = await import(${JSON.stringify(import.meta.resolve('./shutdown.ts'))})
+    const { prepareShutdown } = await import(${JSON.stringify(import.meta.resolve('./shutdown.ts'))})
     const server = (await import('node:http')).createServer().listen(0, '127.0.0.1', () => console.log('ready'))
-    endInOrder(server)`
+    prepareShutdown(server)`
   const child = spawn(process.execPath, [...WINDOWS_NODE_ARGS, '--input-type=module', '-e', script])
   await once(child.stdout, 'data')
   child.kill('SIGHUP')

@@ -14,7 +14,7 @@ const ANSWER_TIMEOUT_MS = 4000
  * databases, whose files are then complete and can be copied. If it is asked a second time, it drops the open
  * requests. `beforeClosing` runs when all requests have been answered.
  */
-export function endInOrder(server: Server, beforeClosing = () => {}): void {
+export function prepareShutdown(server: Server, beforeClosing = () => {}): void {
   const open = new Set<ServerResponse>()
   let isEnding = false
   // The event `close` of the server would come too early, because it does not wait for connections at the address

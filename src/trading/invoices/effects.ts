@@ -92,7 +92,7 @@ export function undoInvoice(ctx: Ctx, side: TradeSide, invoice: Invoice, undoing
   // Purchases don't record lots, so the goods leave from any lot.
   const documentsWithLots = type === 'IN' ? [invoice.id] : []
   addCorrectionHint(() => {
-    for (const goods of INVOICES[side.name].goodsToReturn(ctx, invoice, day))
+    for (const goods of INVOICES[side.name].prepareGoodsToReturn(ctx, invoice, day))
       moveWithLots(ctx, { ...goods, ...move, inPlaceOf: placeInDay?.(goods.productId) }, documentsWithLots)
   })
   unbookInvoice(ctx, side, invoice, { reason, date: day })

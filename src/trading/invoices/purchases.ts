@@ -33,7 +33,7 @@ export const PURCHASE_INVOICES: InvoiceRules = {
     entryVoided: (number) => `عكس القيد لإلغاء فاتورة المشتريات ${number}`,
   },
   moveGoods: receiveGoods,
-  goodsToReturn: sendBackGoods,
+  prepareGoodsToReturn,
   entryLines,
 }
 
@@ -59,7 +59,7 @@ function receiveGoods(ctx: Ctx, invoice: Invoice, lines: readonly InvoiceLine[])
   return 0
 }
 
-function sendBackGoods(ctx: Ctx, invoice: Invoice, day: string): GoodsBack[] {
+function prepareGoodsToReturn(ctx: Ctx, invoice: Invoice, day: string): GoodsBack[] {
   const costs = receivedUnitCosts(ctx.companyId, invoice.id)
   const difference = costs.size > 0 && discountToReverse(invoice)
   if (difference) expectDifference(causeOf(ctx, day), difference)

@@ -35,6 +35,6 @@ export interface InvoiceRules {
   /** Moves the goods of an invoice that is being posted. Returns the cost of the goods that leave. */
   moveGoods(ctx: Ctx, invoice: Invoice, lines: readonly InvoiceLine[]): number
   /** The goods to move back when an invoice is undone on `day`. */
-  goodsToReturn(ctx: Ctx, invoice: Invoice, day: string): GoodsBack[]
+  prepareGoodsToReturn(ctx: Ctx, invoice: Invoice, day: string): GoodsBack[]
   entryLines(companyId: string, invoice: Invoice, cost: number): DocumentLine[]
 }

@@ -28,7 +28,7 @@ export const SALES_INVOICES: InvoiceRules = {
     entryVoided: (number) => `عكس القيد لإلغاء الفاتورة ${number}`,
   },
   moveGoods: issueGoods,
-  goodsToReturn: bringBackGoods,
+  prepareGoodsToReturn,
   entryLines,
 }
 
@@ -51,7 +51,7 @@ function issueGoods(ctx: Ctx, invoice: Invoice, lines: readonly InvoiceLine[]): 
 }
 
 /** Returned goods keep the cost at which they left. */
-function bringBackGoods(_ctx: Ctx, invoice: Invoice, date: string): GoodsBack[] {
+function prepareGoodsToReturn(_ctx: Ctx, invoice: Invoice, date: string): GoodsBack[] {
   return portionsOut(invoice).map(({ productId, warehouseId, quantity, unitCost, moveId }) => {
     return { productId, warehouseId, quantity, unitCost, date, undoes: moveId }
   })
