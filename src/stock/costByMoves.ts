@@ -63,7 +63,7 @@ interface CostedMove extends Pick<StoredMove, 'id' | 'day' | 'row' | 'document' 
   /** Leaves at a cost of its own, such as the one at which it had arrived, and changes the average. */
   takesCost: boolean
   /** The document, or the production move, that this move reverses. */
-  undone: string | null | undefined
+  undoes: string | null | undefined
   /** Moved by a warehouse document, a count or a manual move, valued at the average of that time. */
   isUnsold: boolean
 }
@@ -169,8 +169,8 @@ function replay(
   // Goods are free only if a user says so. Moves without a cost do not say it.
   const knownCost = () => (isEntered ? cost : cost || undefined)
   const applyMove = (move: CostedMove) => {
-    const { document, undone } = move
-    const change = undone && remaining.has(undone) ? 0 : move.change * (remaining.get(document) ?? 1)
+    const { document, undoes } = move
+    const change = undoes && remaining.has(undoes) ? 0 : move.change * (remaining.get(document) ?? 1)
     if (change < 0) issues.leave(move, -change, held, knownCost())
     cost = costAfter(move, change, { held, knownCost: knownCost() })
     if (change > 0) issues.arrive(change, cost)
@@ -269,7 +269,7 @@ export function costAfterNewMoves(
   // that of a bill or of a purchase that was undone since.
   const isRefill = () =>
     held < 0 || (isNegligible(held) && (comesBack || hasActiveBill(companyId, productId)))
-  if (moves.some(({ undone, takesCost }) => undone || takesCost) || (comesIn && isRefill())) return undefined
+  if (moves.some(({ undoes, takesCost }) => undoes || takesCost) || (comesIn && isRefill())) return undefined
   if (inPlaceOf || hasMovedAfter(companyId, yearId, productId, day)) {
     const bringsCost = moves.some((move) => move.change > 0 && move.bringsCost)
     return bringsCost
@@ -404,7 +404,7 @@ interface DocumentOfMoves {
   /** The rule for its moves, if it depends on the document. */
   rule: CostRule | null
   /** The document that this one reverses or returns. */
-  undone: string | null
+  undoes: string | null
 }
 
 type DocumentsOfMoves = ReadonlyMap<string | null, DocumentOfMoves>
@@ -416,7 +416,7 @@ function documentsOf(moves: readonly StoredMove[]): DocumentsOfMoves {
     if (!costRule && !undoes) return []
     const { sql, params } = inList('id', [...new Set(ofType.flatMap(({ document }) => document ?? []))])
     return db.all<DocumentOfMoves>(
-      `SELECT id, ${costRule ?? null} AS rule, ${undoes ?? null} AS undone FROM ${table} document WHERE ${sql}`,
+      `SELECT id, ${costRule ?? null} AS rule, ${undoes ?? null} AS undoes FROM ${table} document WHERE ${sql}`,
       ...params,
     )
   })
@@ -432,7 +432,7 @@ function documentsInYear(moves: readonly StoredMove[], documents: DocumentsOfMov
   if (documents.size === 0) return documents
   const inYear = new Set(moves.map(({ document }) => document))
   const own = [...inYear].flatMap((id) => documents.get(id) ?? [])
-  return new Map(own.map((one) => [one.id, inYear.has(one.undone) ? one : { ...one, undone: null }]))
+  return new Map(own.map((one) => [one.id, inYear.has(one.undoes) ? one : { ...one, undoes: null }]))
 }
 
 /** Determines for each move whether it changes the average cost and what it reverses. */
@@ -443,9 +443,9 @@ function withCostRules(moves: readonly StoredMove[], documents: DocumentsOfMoves
     const rule = known?.rule ?? costRuleOf(move.kind)
     const common = { id, day, row, change, unitCost: move.unitCost ?? 0, isUnsold: rule === 'unsold' }
     if (rule === 'production' || rule === 'materialBack' || rule === 'productBack')
-      return { ...common, bringsCost: true, ...productionRules(move, rule, Boolean(known?.undone)) }
-    const undone = known?.undone ?? (rule === 'reversal' ? document : null)
-    return { ...common, takesCost: false, bringsCost: rule === 'own', document, undone, takenBy: null }
+      return { ...common, bringsCost: true, ...productionRules(move, rule, Boolean(known?.undoes)) }
+    const undoes = known?.undoes ?? (rule === 'reversal' ? document : null)
+    return { ...common, takesCost: false, bringsCost: rule === 'own', document, undoes, takenBy: null }
   })
 }
 
@@ -457,15 +457,15 @@ function productionRules(
   { id, document, change, undoes, costOrigin }: StoredMove,
   rule: CostRule,
   isCancelled: boolean,
-): Pick<CostedMove, 'document' | 'undone' | 'takenBy' | 'takesCost'> {
+): Pick<CostedMove, 'document' | 'undoes' | 'takenBy' | 'takesCost'> {
   const isIssue = rule === 'production' && change < 0
   const takesCost =
     rule === 'productBack' ||
     (isIssue && (costOrigin ?? PRICED_BY_EARLIER_VERSION) === PRICED_BY_EARLIER_VERSION)
   const takenBy = isIssue && !costOrigin ? document : null
   if (isCancelled && (isIssue || rule === 'materialBack'))
-    return { document, undone: isIssue ? null : document, takenBy, takesCost }
-  return { document: id, undone: undoes, takenBy, takesCost }
+    return { document, undoes: isIssue ? null : document, takenBy, takesCost }
+  return { document: id, undoes, takenBy, takesCost }
 }
 
 /**
@@ -476,10 +476,10 @@ function remainingShares(moves: readonly CostedMove[]): ReadonlyMap<string | nul
   const add = (to: Map<string | null, number>, id: string | null, change: number) =>
     to.set(id, (to.get(id) ?? 0) + change)
   const back = new Map<string | null, number>()
-  for (const { undone, change } of moves) if (undone) add(back, undone, change)
+  for (const { undoes, change } of moves) if (undoes) add(back, undoes, change)
   if (back.size === 0) return back
   const moved = new Map<string | null, number>()
-  for (const { undone, document, change } of moves)
-    if (!undone && back.has(document)) add(moved, document, change)
+  for (const { undoes, document, change } of moves)
+    if (!undoes && back.has(document)) add(moved, document, change)
   return new Map([...moved].filter(([, all]) => all).map(([id, all]) => [id, 1 + (back.get(id) ?? 0) / all]))
 }

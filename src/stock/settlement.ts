@@ -14,7 +14,7 @@ import { bookDifference, changesByReplacement } from './countedGoods.ts'
 import { resolveWarehouseAccount } from './documents/accounts.ts'
 import { updateReceiptEntries } from './documents/receiptEntries.ts'
 import { hasActiveBill } from './products/activeBills.ts'
-import { amountToBook, isLargeEnoughToBook, storeWaitingAmount } from './smallDifferences.ts'
+import { isLargeEnoughToBook, storeWaitingAmount, takeAmountToBook } from './smallDifferences.ts'
 import {
   assignYear,
   causeOf,
@@ -97,7 +97,7 @@ function settle(yearChanges: YearChanges): void {
   const { gaps, emptied } = compareWithLedger(yearChanges, changes, expected)
   const accounts = [...gaps].flatMap(([accountId, gap]) => {
     const isEmptied = emptied.has(accountId)
-    const amount = amountToBook({ companyId, accountId, yearId }, { gap, isEmptied, decimals })
+    const amount = takeAmountToBook({ companyId, accountId, yearId }, { gap, isEmptied, decimals })
     return amount ? [{ accountId, amount }] : []
   })
   // After a transfer between warehouses, rounding alone can leave a few cents. Move them along instead of booking a

@@ -21,7 +21,7 @@ interface GoodsAccount {
  * Adds a difference to what is waiting for an inventory account, and returns the amount to book now. Differences from
  * rounding wait until they add up to `MIN_UNITS_TO_BOOK`, or until a product has run out.
  */
-export function amountToBook(
+export function takeAmountToBook(
   account: GoodsAccount,
   { gap, isEmptied, decimals }: { gap: number; isEmptied: boolean; decimals: number },
 ): number {

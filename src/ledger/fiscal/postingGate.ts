@@ -17,7 +17,7 @@ interface Gate {
    * What has to be open on the day:
    * - NOTHING: nothing, but its year must exist.
    * - YEAR: the effective year and the year of the day.
-   * - PERIOD: also the period of the day. It is created if missing, and assigned to the entry.
+   * - PERIOD: also the period of the day, which is assigned to the entry. A company's first year is created if missing.
    * - KNOWN_PERIOD: year and period, as far as they exist.
    */
   requires: 'NOTHING' | 'YEAR' | 'PERIOD' | 'KNOWN_PERIOD'
