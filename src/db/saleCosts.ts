@@ -27,7 +27,7 @@ const valueIssuedBy = (moves: string) =>
 /** Less what came back by returns and cancelled invoices. */
 const SOLD = valueIssuedBy("reference_type LIKE 'SALES_%'")
 
-const UNSOLD = valueIssuedBy(`stock_change < 0 AND reference_type IN ('WAREHOUSE_DOCUMENT', 'MANUAL')
+const WITHOUT_SALE = valueIssuedBy(`stock_change < 0 AND reference_type IN ('WAREHOUSE_DOCUMENT', 'MANUAL')
   AND type <> 'TRANSFER' AND IFNULL(reference_id, '') NOT IN (SELECT id FROM reversed)`)
 
 /**
@@ -66,7 +66,7 @@ export function recomputeSaleCosts(connection: Connection): void {
      reversed AS (
        SELECT id FROM warehouse_documents WHERE reversal_document_id <> ''
        UNION ALL SELECT reversal_document_id FROM warehouse_documents WHERE reversal_document_id <> '')
-     SELECT *, IIF(is_said, 1, IFNULL(${SOLD} / (${SOLD} + ${UNSOLD}), 0)) AS sold_share FROM shelf`,
+     SELECT *, IIF(is_said, 1, IFNULL(${SOLD} / (${SOLD} + ${WITHOUT_SALE}), 0)) AS sold_share FROM shelf`,
   )
   for (const { company_id, product_id, year_id, day, saved, sold_share } of changes) {
     const savedOnSales = Math.round(saved * sold_share * 100) / 100

@@ -21,7 +21,7 @@ export type EntryList =
  * What the goods of a stock move cost. `src/stock/costByMoves.ts` computes a product's average cost by these rules.
  *
  * - `average`: the average of their day, as in a sale.
- * - `unsold`: the same, for goods that leave without a sale. Later changes of it are not in the product's profit.
+ * - `withoutSale`: the same, for goods that leave without a sale. Later changes of it are not in the product's profit.
  * - `own`: a cost of their own, such as a purchase price. Goods that arrive change the average.
  * - `correction`: the same as `average`. All moves of the document on one day count as a single one.
  * - `reversal`: the move reverses the others of its document. All of them count as never written.
@@ -31,7 +31,14 @@ export type EntryList =
  *   `MAY_CHANGE_COST` (`src/db/stockDays.ts`), so a new type has to be added there too.
  */
 export type CostRule =
-  'average' | 'unsold' | 'own' | 'correction' | 'reversal' | 'production' | 'materialBack' | 'productBack'
+  | 'average'
+  | 'withoutSale'
+  | 'own'
+  | 'correction'
+  | 'reversal'
+  | 'production'
+  | 'materialBack'
+  | 'productBack'
 
 export interface DocumentKind {
   /** The name in messages, for example "فاتورة المبيعات رقم 7". */

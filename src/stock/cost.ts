@@ -67,10 +67,10 @@ export function recomputeCost(ctx: Ctx, goods: ProductDay): void {
     const visit = (recomputations.get(productId) ?? 0) + 1
     recomputations.set(productId, visit)
     const yearId = resolveFiscalYearIdForDate(companyId, date)
-    const { cost, mispriced, savedOnUnsold } = replayMoves(companyId, yearId, productId)
+    const { cost, mispriced, savedWithoutSale } = replayMoves(companyId, yearId, productId)
     const before = stockInYear(companyId, yearId, productId).cost
     applyCost(ctx, { productId, yearId }, { before, now: cost ?? before })
-    setSavedOnUnsold(ctx, { productId, yearId }, savedOnUnsold)
+    setSavedWithoutSale(ctx, { productId, yearId }, savedWithoutSale)
     if (mispriced.length > 0 && visit < MAX_RECOMPUTATIONS) due.push(...priceIssues(ctx, mispriced))
   }
 }
@@ -191,9 +191,9 @@ export function recomputeCostInYear(author: CostContext, product: ProductYear): 
   const { companyId } = author
   const { productId, yearId } = product
   const before = stockInYear(companyId, yearId, productId)
-  const { cost, savedOnUnsold } = replayMoves(companyId, yearId, productId)
+  const { cost, savedWithoutSale } = replayMoves(companyId, yearId, productId)
   changeCost(author, product, cost ?? before.cost)
-  setSavedOnUnsold(author, product, savedOnUnsold)
+  setSavedWithoutSale(author, product, savedWithoutSale)
 }
 
 const activeYearId = ({ companyId }: CostContext) => getActiveFiscalYearRecord(companyId)?.id
@@ -209,7 +209,7 @@ interface ProductYear {
  * A back-dated move changes the difference that a later count has found. That difference is valued at the cost of the
  * count. The gap to its value at the current cost is added to `saved_on_unsold`.
  */
-export const addSavedOnUnsold = (yearId: string | undefined, productId: string, amount: number): unknown =>
+export const addSavedWithoutSale = (yearId: string | undefined, productId: string, amount: number): unknown =>
   db.run(
     `UPDATE product_costs SET saved_on_unsold = IFNULL(saved_on_unsold, 0) + ?
      WHERE product_id = ? AND fiscal_year_id = ?`,
@@ -219,7 +219,7 @@ export const addSavedOnUnsold = (yearId: string | undefined, productId: string, 
   )
 
 /** Stores by how much the cost of goods that left without a sale is lower than their moves say. */
-function setSavedOnUnsold(author: CostContext, { productId, yearId }: ProductYear, amount: number): void {
+function setSavedWithoutSale(author: CostContext, { productId, yearId }: ProductYear, amount: number): void {
   rememberStockBefore({ ...causeOf(author), yearId }, productId)
   db.run(
     'UPDATE product_costs SET saved_on_unsold = ? WHERE product_id = ? AND fiscal_year_id = ?',

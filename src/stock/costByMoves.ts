@@ -65,7 +65,7 @@ interface CostedMove extends Pick<StoredMove, 'id' | 'day' | 'row' | 'document' 
   /** The document, or the production move, that this move reverses. */
   undoes: string | null | undefined
   /** Moved by a warehouse document, a count or a manual move, valued at the average of that time. */
-  isUnsold: boolean
+  isWithoutSale: boolean
 }
 
 interface ComputedCost {
@@ -73,7 +73,7 @@ interface ComputedCost {
   cost: number | undefined
   mispriced: MispricedIssue[]
   /** As in `product_costs`. */
-  savedOnUnsold: number
+  savedWithoutSale: number
 }
 
 /** The unit cost by all moves of the year or, given a document, before its first move. 0 if it is not known. */
@@ -165,7 +165,7 @@ function replay(
   let held = 0
   let cost = 0
   let isEntered = false
-  let savedOnUnsold = 0
+  let savedWithoutSale = 0
   // Goods are free only if a user says so. Moves without a cost do not say it.
   const knownCost = () => (isEntered ? cost : cost || undefined)
   const applyMove = (move: CostedMove) => {
@@ -174,16 +174,16 @@ function replay(
     if (change < 0) issues.leave(move, -change, held, knownCost())
     cost = costAfter(move, change, { held, knownCost: knownCost() })
     if (change > 0) issues.arrive(change, cost)
-    if (change > 0 && move.isUnsold) savedOnUnsold += change * (cost - move.unitCost)
+    if (change > 0 && move.isWithoutSale) savedWithoutSale += change * (cost - move.unitCost)
     held += change
   }
-  const costOnly = (cost: number): ComputedCost => ({ cost, mispriced: [], savedOnUnsold: 0 })
+  const costOnly = (cost: number): ComputedCost => ({ cost, mispriced: [], savedWithoutSale: 0 })
   let since = 0
   for (const { lastMove, unitCost } of entered) {
     const earlier = moves.filter(({ row }) => row > since && row <= lastMove)
     if (end && earlier.some(({ document }) => document === end)) return costOnly(0)
     earlier.forEach(applyMove)
-    savedOnUnsold += issues.savedOnUnsold(knownCost())
+    savedWithoutSale += issues.savedWithoutSale(knownCost())
     // Issues from before an entered cost are not repriced.
     issues = new IssuePrices()
     cost = unitCost
@@ -198,7 +198,7 @@ function replay(
   return {
     cost: knownCost(),
     mispriced: issues.mispriced(productId, knownCost(), (amount) => round(amount, decimals)),
-    savedOnUnsold: savedOnUnsold + issues.savedOnUnsold(knownCost()),
+    savedWithoutSale: savedWithoutSale + issues.savedWithoutSale(knownCost()),
   }
 }
 
@@ -441,7 +441,14 @@ function withCostRules(moves: readonly StoredMove[], documents: DocumentsOfMoves
     const { id, day, row, document, change } = move
     const known = documents.get(document)
     const rule = known?.rule ?? costRuleOf(move.kind)
-    const common = { id, day, row, change, unitCost: move.unitCost ?? 0, isUnsold: rule === 'unsold' }
+    const common = {
+      id,
+      day,
+      row,
+      change,
+      unitCost: move.unitCost ?? 0,
+      isWithoutSale: rule === 'withoutSale',
+    }
     if (rule === 'production' || rule === 'materialBack' || rule === 'productBack')
       return { ...common, bringsCost: true, ...productionRules(move, rule, Boolean(known?.undoes)) }
     const undoes = known?.undoes ?? (rule === 'reversal' ? document : null)

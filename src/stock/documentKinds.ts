@@ -58,7 +58,7 @@ registerDocumentKinds(
     entries: ['WAREHOUSE_DOCUMENT', 'WAREHOUSE', 'STOCK_MOVE'],
     list: 'warehouseDocuments',
     opensYear: BRINGS_LEFT_GOODS,
-    moves: { WAREHOUSE_DOCUMENT: 'unsold' },
+    moves: { WAREHOUSE_DOCUMENT: 'withoutSale' },
     costRule: COST_RULE,
     undoes: '(SELECT id FROM warehouse_documents WHERE reversal_document_id = document.id)',
     bringsGoods: {
@@ -75,7 +75,7 @@ registerDocumentKinds(
     source: openingBalance,
   },
   { name: 'التحويل المخزني', moves: { TRANSFER: 'average' } },
-  { name: 'الحركة اليدوية', moves: { MANUAL: 'unsold', INITIAL: 'unsold' } },
+  { name: 'الحركة اليدوية', moves: { MANUAL: 'withoutSale', INITIAL: 'withoutSale' } },
   {
     name: 'إعادة تقييم الصنف',
     table: 'products',

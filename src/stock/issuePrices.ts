@@ -21,7 +21,7 @@ interface LeavingMove {
   /** The production order, if it has taken the goods at the average cost of the day. */
   takenBy: string | null
   /** Left by a warehouse document, a count or a manual move. */
-  isUnsold: boolean
+  isWithoutSale: boolean
 }
 
 interface Taken {
@@ -44,7 +44,7 @@ export class IssuePrices {
   /** Records goods that leave while `held` pieces are in stock. Without a `cost`, they cost what the move says. */
   leave(move: LeavingMove, quantity: number, held: number, cost: number | undefined): void {
     const lacking = quantity - Math.min(quantity, Math.max(0, held))
-    const isPriced = move.takenBy || move.isUnsold
+    const isPriced = move.takenBy || move.isWithoutSale
     if (lacking <= 0 && !isPriced) return
     const taken = { move, quantity, worth: (quantity - lacking) * (cost ?? move.unitCost), lacking }
     if (isPriced) this.#issues.push(taken)
@@ -82,10 +82,10 @@ export class IssuePrices {
   }
 
   /** By how much the cost of goods that left without a sale is lower than their moves say. */
-  savedOnUnsold(cost: number | undefined): number {
-    const unsold = this.#issues.filter(({ move }) => move.isUnsold)
+  savedWithoutSale(cost: number | undefined): number {
+    const withoutSale = this.#issues.filter(({ move }) => move.isWithoutSale)
     const savedOn = ({ move: { unitCost }, quantity, worth, lacking }: Taken) =>
       quantity * unitCost - worth - lacking * (cost ?? unitCost)
-    return sum(unsold, savedOn, 4)
+    return sum(withoutSale, savedOn, 4)
   }
 }

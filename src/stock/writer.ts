@@ -9,7 +9,7 @@ import type { Ctx } from '../http/context.ts'
 import { Refusal } from '../http/refusal.ts'
 import { resolveFiscalYearIdForDate } from '../ledger/fiscal/context.ts'
 import { assertInYear } from '../ledger/fiscal/missingYear.ts'
-import { addSavedOnUnsold, copyCostToYear } from './cost.ts'
+import { addSavedWithoutSale, copyCostToYear } from './cost.ts'
 import { bookChangeBeforeCount } from './countedGoods.ts'
 import { addMoveToDays, type Count, heldOn, positionOfReversal, undoneQuantityAfter } from './days.ts'
 import { isByHand } from './documentKinds.ts'
@@ -131,7 +131,11 @@ export function writeStockMove(ctx: Ctx, asked: NewStockMove): WrittenStockMove 
     for (const { count, ...change } of written)
       if (count) {
         bookChangeBeforeCount(ctx, move, change, count)
-        addSavedOnUnsold(yearId, move.productId, change.change * ((count.unit_cost ?? 0) - stockBefore.cost))
+        addSavedWithoutSale(
+          yearId,
+          move.productId,
+          change.change * ((count.unit_cost ?? 0) - stockBefore.cost),
+        )
       } else if (isByHand(move.referenceType)) {
         // Read the cost again, because a bill of materials may have changed it since the start of the transaction.
         const { cost } = stockInYear(companyId, yearId, move.productId)

@@ -18,13 +18,13 @@ export interface Kind {
 
 const KINDS = {
   RECEIPT: { prefix: 'RCP', move: 'IN', cost: 'own', needs: ['destination'] },
-  ISSUE: { prefix: 'ISS', move: 'OUT', cost: 'unsold', needs: ['source'] },
-  TRANSFER: { prefix: 'TRF', move: 'TRANSFER', cost: 'unsold', needs: ['source', 'destination'] },
-  ADJUSTMENT: { prefix: 'ADJ', move: 'ADJUSTMENT', cost: 'unsold', needs: [] },
-  COUNT: { prefix: 'CNT', move: 'ADJUSTMENT', cost: 'unsold', needs: [], isCount: true },
-  PROD_ISSUE: { prefix: 'PIS', move: 'OUT', cost: 'unsold', needs: ['source'] },
+  ISSUE: { prefix: 'ISS', move: 'OUT', cost: 'withoutSale', needs: ['source'] },
+  TRANSFER: { prefix: 'TRF', move: 'TRANSFER', cost: 'withoutSale', needs: ['source', 'destination'] },
+  ADJUSTMENT: { prefix: 'ADJ', move: 'ADJUSTMENT', cost: 'withoutSale', needs: [] },
+  COUNT: { prefix: 'CNT', move: 'ADJUSTMENT', cost: 'withoutSale', needs: [], isCount: true },
+  PROD_ISSUE: { prefix: 'PIS', move: 'OUT', cost: 'withoutSale', needs: ['source'] },
   FG_RECEIPT: { prefix: 'PGR', move: 'IN', cost: 'own', needs: ['destination'] },
-  PROD_RETURN: { prefix: 'PRT', move: 'IN', cost: 'unsold', needs: [] },
+  PROD_RETURN: { prefix: 'PRT', move: 'IN', cost: 'withoutSale', needs: [] },
 } satisfies Record<string, Kind>
 
 export type DocumentType = keyof typeof KINDS

@@ -352,7 +352,7 @@ class InvoiceEditor {
   #payState(paid: number, total: number): Html {
     const { states } = this.#texts
     if (total > 0 && paid >= total - tolerances(getDecimalPlaces()).same) return badge(states.paid, 'success')
-    return paid > 0 && paid < total ? badge(states.partial, 'warning') : badge(states.credit, 'info')
+    return paid > 0 && paid < total ? badge(states.partial, 'warning') : badge(states.unpaid, 'info')
   }
 
   #unpaid(paidHere: number): number {

@@ -31,7 +31,7 @@ interface Texts {
   correctionWarning: string
   /** The message after saving a correction. */
   corrected: string
-  states: Record<'paid' | 'partial' | 'credit', string>
+  states: Record<'paid' | 'partial' | 'unpaid', string>
 }
 
 export const INVOICES: Record<Side, Texts> = {
@@ -59,7 +59,7 @@ export const INVOICES: Record<Side, Texts> = {
     states: {
       paid: 'مدفوعة بالكامل (Fully Paid)',
       partial: 'مدفوعة جزئياً (Partially Paid)',
-      credit: 'غير مدفوعة / آجلة (Credit Sale)',
+      unpaid: 'غير مدفوعة / آجلة (Credit Sale)',
     },
   },
   purchases: {
@@ -87,7 +87,7 @@ export const INVOICES: Record<Side, Texts> = {
     states: {
       paid: 'مسددة بالكامل (Fully Paid)',
       partial: 'مسددة جزئياً (Partially Paid)',
-      credit: 'غير مسددة / آجلة (Credit Purchase)',
+      unpaid: 'غير مسددة / آجلة (Credit Purchase)',
     },
   },
 }
