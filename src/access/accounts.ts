@@ -41,6 +41,19 @@ export function inPlatformFile<T>(work: (file: Db) => T | undefined): T | undefi
   }
 }
 
+/**
+ * Whether this is the vendor's server, which has an active platform administrator. If the platform file is
+ * damaged, it counts as one: then no company that has only signed up can take over the server, while the
+ * company that set it up still reaches its backups.
+ */
+export function isVendorServer(): boolean {
+  try {
+    return centralDb.get("SELECT 1 FROM users WHERE is_super_admin = 1 AND status = 'ACTIVE'") !== undefined
+  } catch {
+    return true
+  }
+}
+
 /** Account statuses that forbid signing in. */
 export const BLOCKED_STATUSES = ['SUSPENDED', 'DISABLED']
 

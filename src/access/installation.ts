@@ -1,12 +1,13 @@
 /** Whether this server is set up, and who may set it up or change what all of its companies share. */
 import type { IncomingMessage } from 'node:http'
 import { isCompanyAdmin } from '../../core/permissions.ts'
-import { centralDb, db } from '../db/connections.ts'
+import { db } from '../db/connections.ts'
 import { dataConfigService } from '../db/dataLocation.ts'
 import type { Ctx } from '../http/context.ts'
 import { sendForbidden } from '../http/envelope.ts'
 import type { Guard } from '../http/guards.ts'
 import { isOwnOrigin } from '../http/origin.ts'
+import { isVendorServer } from './accounts.ts'
 import { companiesWithBooks } from './companyCopies.ts'
 import { REAL_COMPANY, REGISTERED_COMPANY } from './signIn.ts'
 import type { Company } from './types.ts'
@@ -55,19 +56,6 @@ function ownCompanyId(): string | undefined {
     isVendorServer(),
     dataConfigService.config.activeCompanyId,
   )?.id
-}
-
-/**
- * Whether this is the vendor's server, which has an active platform administrator. If the platform file is
- * damaged, it counts as one: then no company that has only signed up can take over the server, while the
- * company that set it up still reaches its backups.
- */
-function isVendorServer(): boolean {
-  try {
-    return centralDb.get("SELECT 1 FROM users WHERE is_super_admin = 1 AND status = 'ACTIVE'") !== undefined
-  } catch {
-    return true
-  }
 }
 
 /** Whether a company has only signed up at the vendor's server. */

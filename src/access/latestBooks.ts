@@ -11,6 +11,7 @@ import { nowUtc } from '../../core/dates.ts'
 import type { Connection } from '../db/connection.ts'
 import { centralDb, type Db, db, hasOwnPlatformFile } from '../db/connections.ts'
 import { hasTable } from '../db/schema.ts'
+import { isVendorServer } from './accounts.ts'
 import { companiesWithBooks, healTenantToCentral } from './companyCopies.ts'
 
 /** How far the work has come. All are null if nobody has worked since the program keeps these records. */
@@ -152,14 +153,11 @@ export function newerBooks(companyId: string): LatestBooks | undefined {
 }
 
 /**
- * Whether the open file is the program's own, so that it only has a copy of a company without books. On the vendor's server,
- * it also has new companies that have not begun their books yet.
+ * Whether the open file is the program's own, so that it only has a copy of a company without books. On the vendor's
+ * server, it also has new companies that have not begun their books yet.
  */
 const isMereCopy = (latest: LatestBooks | undefined): boolean =>
-  !hasOwnPlatformFile() &&
-  (latest
-    ? latest.path !== db.getActivePath()
-    : !db.get("SELECT 1 FROM users WHERE is_super_admin = 1 AND status = 'ACTIVE'"))
+  !hasOwnPlatformFile() && (latest ? latest.path !== db.getActivePath() : !isVendorServer())
 
 /** A period has the id of its first action, which proves its first step. */
 function lacksWork(file: Reader, { work_period_id, steps }: LatestBooks): boolean {

@@ -136,11 +136,11 @@ export function getSession(token: string | null | undefined): SessionDetails | D
     endSessions({ token })
     return { disabled: true, message: ACCOUNT_DISABLED }
   }
-  if (user.is_super_admin && endIfIdle(file, user.id, token)) return null
+  if (user.is_super_admin) return endIfIdle(file, user.id, token) ? null : detailsOf(account)
   const details = detailsOf(account)
-  const closed = !user.is_super_admin && CLOSED_COMPANY.includes(details.company?.status ?? '')
-  if (closed || (!user.is_super_admin && user.company_id && newerBooks(user.company_id))) return null
-  if (!user.is_super_admin && session.row.minutes > RENEWAL_MINUTES) renew(file, token)
+  if (CLOSED_COMPANY.includes(details.company?.status ?? '')) return null
+  if (user.company_id && newerBooks(user.company_id)) return null
+  if (session.row.minutes > RENEWAL_MINUTES) renew(file, token)
   return details
 }
 

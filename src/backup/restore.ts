@@ -68,6 +68,7 @@ export function completeRestore({
       throw failure('تغيّرت قاعدة البيانات المستخدمة أثناء تجهيز النسخة، ولم يتم استبدال أي بيانات.')
     preserveFilings(database, live)
     preserveUsers(database, live)
+    flushFile(database)
     replaceDatabase(live, database, safetyBackupPath)
     acceptOpenBooks()
     placeAttachments(attachments, attachmentsDir(live))

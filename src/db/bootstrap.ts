@@ -55,7 +55,7 @@ export function initDatabase(): Connection {
 }
 
 /** The refusal's code if migrations are pending while another program has the company's database open. */
-export const BOOKS_IN_USE = 'BOOKS_IN_USE'
+const BOOKS_IN_USE = 'BOOKS_IN_USE'
 
 /** The time that a server needs to shut down. */
 const SHUTDOWN_TIMEOUT_MS = 8000
@@ -78,7 +78,8 @@ function assertNotInUse(): void {
  * safety copy of the active file before the migrations, provided that a company has its books there.
  */
 export function bringUpToDate(connection: Connection, { autoBackup = false } = {}): void {
-  // On a complete file nothing below writes, so missing write permission would only show at the first sign-in.
+  // This writes in any case. On a complete file nothing below does, and missing write permission would only show at the
+  // first sign-in.
   connection.numberLog()
   connection.transaction(ensureSchema)
   warnOnError('[Database] Versioned migration warning:', () =>

@@ -244,9 +244,7 @@ export class Connection {
 
   /** Increases the number by which `foreignLog.ts` recognizes the log of another file. */
   numberLog(): void {
-    const { user_version: number } = this.#file.prepare('PRAGMA user_version').get() as {
-      user_version: number
-    }
+    const number = this.#file.pragma('user_version', { simple: true }) as number
     this.#file.exec(`PRAGMA user_version = ${number + 1}`)
     this.#numberedFor = checkpointCount()
   }

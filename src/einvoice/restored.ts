@@ -5,7 +5,6 @@
 import { MAY_HAVE_ARRIVED } from '../../core/einvoicing.ts'
 import { settings } from '../company/settings.ts'
 import { Connection } from '../db/connection.ts'
-import { flushFile } from '../db/files.ts'
 
 const RESTORED_AT = 'eta_restored_at'
 const LOST_NUMBERS = 'eta_forgotten_numbers'
@@ -32,7 +31,6 @@ export function preserveFilings(backup: string, present: string): void {
   } finally {
     file.close()
   }
-  flushFile(backup)
 }
 
 /** Rejects submissions that were waiting at the time of the backup, because they may have been sent since. */

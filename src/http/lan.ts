@@ -70,7 +70,7 @@ function isInNetwork(address: string, network: string | null): boolean {
 /** With `HOST`, the address at which the server accepts other computers. Undefined while it accepts none. */
 let openedAddress: string | undefined
 
-export function setOpenedAddress(address: string | undefined): void {
+export function setOpenedAddress(address: string): void {
   openedAddress = address
 }
 

@@ -34,7 +34,8 @@ export function chooseBooks({ body, ipAddress }: Ctx): Promise<BooksChoice | nul
         : null,
     }
     if (body.choice === 'latest') openLatestBooks(choice.latest.folder, company.id)
-    if (body.choice === 'open' && choice.open) goOnWithOpenBooks(company.id, { state, path: latest.path })
+    if (body.choice === 'open' && choice.open)
+      goOnWithOpenBooks(company.id, state === 'READY' ? latest.path : undefined)
     return choice
   })
 }
@@ -52,9 +53,12 @@ function stateOf(latestPath: string): BooksChoice['latest']['state'] {
   return existsSync(latestPath) ? 'READY' : 'MISSING'
 }
 
-/** As after a restore, users keep their present passwords and rights. Without the latest books, they keep only system roles. */
-function goOnWithOpenBooks(companyId: string, { state, path }: { state: string; path: string }): void {
-  if (state === 'READY') preserveUsers(db.getActivePath(), path)
+/**
+ * As after a restore, users keep their present passwords and rights. If the latest books cannot be read, users keep only
+ * their system roles, which the program's own file has too.
+ */
+function goOnWithOpenBooks(companyId: string, latestPath: string | undefined): void {
+  if (latestPath) preserveUsers(db.getActivePath(), latestPath)
   else updateUsersOfOldBooks(companyId)
   acceptOpenBooks([companyId])
 }

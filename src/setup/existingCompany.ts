@@ -27,7 +27,7 @@ const HAS_BOOKS = `(EXISTS (SELECT 1 FROM accounts WHERE company_id = c.id)
 type FoundCompany = Pick<Company, 'id' | 'name'> & { warning?: string }
 
 /** The company in a folder's database. If there are several, the oldest one. */
-export function companyIn(folder: string): FoundCompany | undefined {
+function companyIn(folder: string): FoundCompany | undefined {
   const path = companyDbFile(folder)
   if (!path) return undefined
   let file: Connection | undefined
@@ -58,10 +58,10 @@ export function examineFolder(named: unknown): ValidDirectory {
   assertNotInUse(named)
   const normalizedPath = usableFolder(named)
   const company = companyIn(normalizedPath)
-  return { valid: true, normalizedPath, ...(company && { company: shown(company) }) }
+  return { valid: true, normalizedPath, ...(company && { company: withoutId(company) }) }
 }
 
-export const shown = ({ name, warning }: FoundCompany) => ({ name, ...(warning && { warning }) })
+export const withoutId = ({ id: _, ...company }: FoundCompany): ValidDirectory['company'] => company
 
 /** Finds the company that a user wants to open again, and its folder. */
 export function companyToOpen(named: unknown): { folder: string; company: FoundCompany } {

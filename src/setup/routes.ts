@@ -17,7 +17,7 @@ import { requireAuth } from '../http/guards.ts'
 import { Refusal } from '../http/refusal.ts'
 import { route } from '../http/routes.ts'
 import { chooseBooks } from './booksChoice.ts'
-import { companyToOpen, examineFolder, shown } from './existingCompany.ts'
+import { companyToOpen, examineFolder, withoutId } from './existingCompany.ts'
 import { completeFirstRun } from './firstRun.ts'
 import { lastUsedFolder } from './lastUsedFolder.ts'
 import { reopenCompany } from './reopen.ts'
@@ -64,7 +64,7 @@ function validateDirectory({ body }: Ctx): ValidDirectory {
   if (!body.path) throw new Refusal('يرجى تحديد مسار مجلد التخزين.')
   if (body.toOpen === true) {
     const { folder, company } = companyToOpen(body.path)
-    return { valid: true, normalizedPath: folder, company: shown(company) }
+    return { valid: true, normalizedPath: folder, company: withoutId(company) }
   }
   const check = validateTargetDirectory(body.path)
   if (!check.valid) throw new Refusal(check.error)

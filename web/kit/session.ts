@@ -5,6 +5,16 @@ const TOKEN_KEYS = ['reduveroz_oveva', 'ziredarar_uziraze_duvor']
 const USER_KEY = 'qorvelium_user'
 const COMPANY_KEY = 'qorvelium_company'
 
+/** Entries in `sessionStorage` that tell the sign-in page why the session has ended. */
+export const SESSION_END = {
+  /** Set for every reason. */
+  expired: 'qorvelium_session_expired',
+  /** By a restored backup. */
+  restored: 'qorvelium_data_restored',
+  /** Set unless the session was only unused for too long. */
+  ended: 'qorvelium_session_ended',
+}
+
 export interface StoredCompany {
   id: string
   name: string

@@ -10,6 +10,7 @@ import {
   callApi,
   type Failure,
   type Identity,
+  SESSION_END,
   SIGN_IN_FAILED,
   saveSession,
   signIn,
@@ -23,9 +24,6 @@ import { startLanDialog } from './parts/lanDialog.ts'
 import { drawTitleBar } from './parts/titleBar.ts'
 
 const LEAVE_DELAY_MS = 800
-const EXPIRED = 'qorvelium_session_expired'
-const RESTORED = 'qorvelium_data_restored'
-const ENDED = 'qorvelium_session_ended'
 
 /**
  * The program starts a server on every computer. A company that is set up on the second one of an office would be
@@ -78,9 +76,10 @@ async function isStale(identity: Identity): Promise<boolean> {
 /** The application leads here when a session has ended. */
 function warnOfExpiry(): void {
   const isSentHere = new URLSearchParams(location.search).get('expired') === '1'
-  if (!isSentHere && sessionStorage.getItem(EXPIRED) !== '1') return
-  const [isRestored, isEnded] = [RESTORED, ENDED].map((key) => sessionStorage.getItem(key) === '1')
-  for (const key of [EXPIRED, RESTORED, ENDED]) sessionStorage.removeItem(key)
+  if (!isSentHere && sessionStorage.getItem(SESSION_END.expired) !== '1') return
+  const isRestored = sessionStorage.getItem(SESSION_END.restored) === '1'
+  const isEnded = sessionStorage.getItem(SESSION_END.ended) === '1'
+  for (const key of Object.values(SESSION_END)) sessionStorage.removeItem(key)
   if (isRestored)
     showAlert(
       'استُعيدت البيانات من نسخة احتياطية. سجّل الدخول من جديد بكلمة مرورك الحالية، أو بكلمة مرورك وقت النسخة إن كانت لمنشأة أخرى.',

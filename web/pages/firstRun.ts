@@ -16,6 +16,7 @@ import {
   type Failure,
   html,
   render,
+  SESSION_END,
   saveSession,
   submitWithButton,
 } from '../kit/index.ts'
@@ -262,7 +263,7 @@ type OpenedSession = FirstRunResult | ResumeResult | DesktopSession
 function openCompany(session: OpenedSession, message: string, button: HTMLButtonElement): void {
   const { company, user } = session
   saveSession(session)
-  sessionStorage.removeItem('qorvelium_session_expired')
+  sessionStorage.removeItem(SESSION_END.expired)
   const identity = { companyEmail: company.email ?? '', username: user.username ?? '' }
   rememberIdentity(identity, { isFromSetup: true })
   showAlert(message, 'success')

@@ -5,7 +5,7 @@
  */
 import { callApi } from '../kit/api.ts'
 import { act, html, icon } from '../kit/index.ts'
-import { readToken } from '../kit/session.ts'
+import { readToken, SESSION_END } from '../kit/session.ts'
 import { isBannerShown, RESTORED, showBanner } from './banners.ts'
 import { reloadSession } from './changedRights.ts'
 import { setElementTexts } from './elementTexts.ts'
@@ -192,7 +192,7 @@ const isDatabaseReplaced = (): boolean => isBannerShown(RESTORED)
  */
 function showRestoreBanner(): void {
   // The restore has ended all sessions. The sign-in page shows the reason.
-  sessionStorage.setItem('qorvelium_data_restored', '1')
+  sessionStorage.setItem(SESSION_END.restored, '1')
   showBanner(
     RESTORED,
     html`<strong>تمت استعادة قاعدة البيانات من نسخة احتياطية.</strong>

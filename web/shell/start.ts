@@ -14,6 +14,7 @@ import {
   onSignOut,
   readToken,
   render,
+  SESSION_END,
   saveCompany,
   showToast,
   statusCard,
@@ -85,9 +86,9 @@ async function confirmSession(): Promise<SessionDetails | undefined> {
   const answer = await requestWithTimeout('/api/auth/me')
   if (answer.status === 401) {
     dropToken()
-    sessionStorage.setItem('qorvelium_session_expired', '1')
+    sessionStorage.setItem(SESSION_END.expired, '1')
     const { code } = await answer.json().catch(() => ({}))
-    if (code !== 'SESSION_EXPIRED') sessionStorage.setItem('qorvelium_session_ended', '1')
+    if (code !== 'SESSION_EXPIRED') sessionStorage.setItem(SESSION_END.ended, '1')
     leaveTo('/desktop-login?expired=1')
     return undefined
   }
