@@ -51,7 +51,7 @@ export interface DocumentKind {
   list?: EntryList
   /** SQL condition on an entry `je` that only repeats the balances of the previous year. */
   opensYear?: string
-  isByHand?: boolean
+  isManualEntry?: boolean
   /** Whether the journal updates the balance of customers and suppliers. Other documents do that themselves. */
   updatesPartyBalances?: boolean
   /** How to correct these entries if their document cannot be cancelled on a screen. */

@@ -9,7 +9,7 @@ import { generatePrefixedEntryNumber } from '../ledger/journal/numbers.ts'
 import { insertEntry } from '../ledger/journal/writer.ts'
 import { entryLine } from './costChange.ts'
 import type { Count } from './days.ts'
-import { isByHand } from './documentKinds.ts'
+import { isManualMove } from './documentKinds.ts'
 import {
   COUNT_GAIN_ACCOUNTS,
   COUNT_LOSS_ACCOUNTS,
@@ -73,11 +73,11 @@ export function bookChangeBeforeCount(
   count: Count,
 ): void {
   const goods = { ctx, productId, unitCost, warehouseId, change, count }
-  const isCountedByHand = isByHand(count.reference_type)
-  if (isByHand(referenceType) || isUnbookedKind(ctx.companyId, referenceType)) {
+  const isManualCount = isManualMove(count.reference_type)
+  if (isManualMove(referenceType) || isUnbookedKind(ctx.companyId, referenceType)) {
     // The move has no entry of its own, so the difference corrected here remains unexplained.
-    if (!isCountedByHand) expectUnbookedDifference(ctx, date, warehouseId, -bookDifference(goods))
-  } else if (isCountedByHand)
+    if (!isManualCount) expectUnbookedDifference(ctx, date, warehouseId, -bookDifference(goods))
+  } else if (isManualCount)
     expectUnbookedDifference(ctx, date, warehouseId, -change * (count.unit_cost ?? unitCost))
   else if (replacement().isActive)
     replacement().goods.set(count.id, netDifference(replacement().goods.get(count.id), goods))

@@ -21,7 +21,7 @@ type Labels = Readonly<Record<string, string>>
 export const OPENING_CANCEL = 'OPENING_CANCEL'
 
 /** Manual moves have no journal entry. */
-export const isByHand = (referenceType: string): boolean => referenceType === 'MANUAL'
+export const isManualMove = (referenceType: string): boolean => referenceType === 'MANUAL'
 
 const TYPE_LABELS: Labels = {
   RECEIPT: 'إذن إضافة / استلام مخزني',

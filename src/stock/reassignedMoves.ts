@@ -29,7 +29,7 @@ interface ReassignedMoves extends Moved {
  */
 beforeReassignment(({ id, company_id: companyId, start_date, end_date }) => {
   const going = db.all<ReassignedMoves>(
-    `SELECT fiscal_year_id AS yearId, product_id, warehouse_id, reference_type, reference_type = 'MANUAL' AS isByHand,
+    `SELECT fiscal_year_id AS yearId, product_id, warehouse_id, reference_type, reference_type = 'MANUAL' AS isReassignedWithoutEntry,
        JSON_GROUP_ARRAY(DISTINCT move_date) AS days,
        TOTAL(IIF(type = 'TRANSFER' OR ${WAS_COUNTED('stock_moves')}, 0, stock_change * unit_cost)) AS worth
      FROM stock_moves WHERE company_id = ? AND move_date BETWEEN ? AND ? AND fiscal_year_id IS NOT ?

@@ -229,8 +229,8 @@ const movesOf = ({ cause: { companyId }, yearId }: YearChanges): Moved[] =>
 
 const isBooked = (
   { cause: { companyId } }: YearChanges,
-  { reference_type, isByHand }: Pick<Moved, 'reference_type' | 'isByHand'>,
-): boolean => !isByHand && !isUnbookedKind(companyId, reference_type)
+  { reference_type, isReassignedWithoutEntry }: Pick<Moved, 'reference_type' | 'isReassignedWithoutEntry'>,
+): boolean => !isReassignedWithoutEntry && !isUnbookedKind(companyId, reference_type)
 
 /**
  * A company can keep its production out of the ledger; then later cost changes of manufactured products are not booked

@@ -64,7 +64,7 @@ export interface Moved {
   reference_type: string
   worth: number
   /** Set for goods from another fiscal year: manual moves have no entry that could be reassigned. */
-  isByHand?: number
+  isReassignedWithoutEntry?: number
 }
 
 /** A difference between the value of goods and what their document books, whose reason the document knows. */

@@ -12,7 +12,7 @@ import { assertInYear } from '../ledger/fiscal/missingYear.ts'
 import { addSavedWithoutSale, copyCostToYear } from './cost.ts'
 import { bookChangeBeforeCount } from './countedGoods.ts'
 import { addMoveToDays, type Count, heldOn, positionOfReversal, undoneQuantityAfter } from './days.ts'
-import { isByHand } from './documentKinds.ts'
+import { isManualMove } from './documentKinds.ts'
 import { stockInYear } from './reading.ts'
 import './settlement.ts'
 import './reassignedMoves.ts'
@@ -136,7 +136,7 @@ export function writeStockMove(ctx: Ctx, asked: NewStockMove): WrittenStockMove 
           move.productId,
           change.change * ((count.unit_cost ?? 0) - stockBefore.cost),
         )
-      } else if (isByHand(move.referenceType)) {
+      } else if (isManualMove(move.referenceType)) {
         // Read the cost again, because a bill of materials may have changed it since the start of the transaction.
         const { cost } = stockInYear(companyId, yearId, move.productId)
         expectUnbookedDifference(ctx, date, change.warehouseId, change.change * cost)

@@ -25,7 +25,7 @@ export function assertReversibleByHand(entry: JournalEntry): void {
 /** An entry of an unknown type may belong to any document, so all kinds are searched. */
 function assertNoDocument(entry: JournalEntry): void {
   const named = kindOfEntry(entry.reference_type)
-  if (named?.isByHand || named?.undoneBy === 'JOURNAL') return
+  if (named?.isManualEntry || named?.undoneBy === 'JOURNAL') return
   for (const kind of named?.table ? [named] : documentKinds()) {
     const document = documentOf(entry, kind)
     if (!document) continue

@@ -52,10 +52,10 @@ const create = (message: string, reference_type?: string) =>
  */
 function manualEntryType({ reference_type = 'MANUAL' }: EntryData): string {
   const kind = kindOfEntry(reference_type.toUpperCase())
-  if (kind?.isByHand) return reference_type
+  if (kind?.isManualEntry) return reference_type
   // Names that earlier versions used for entries of the daily journal.
   if (kind?.list === 'manual') return 'MANUAL'
-  const types = documentKinds().flatMap(({ isByHand, entries = [] }) => (isByHand ? entries : []))
+  const types = documentKinds().flatMap(({ isManualEntry, entries = [] }) => (isManualEntry ? entries : []))
   throw new Refusal(
     `لا يمكن تسجيل قيد من نوع (${reference_type}) يدوياً، لأن مستنده هو الذي ينشئه. الأنواع المتاحة: ${types.join(' و')}.`,
   )
