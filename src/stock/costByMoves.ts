@@ -264,11 +264,11 @@ export function costAfterNewMoves(
   let { cost } = before
   let held = totalQuantity(before)
   const comesIn = moves.some(({ change }) => change > 0)
-  const comesBack = moves.some(({ change, bringsCost }) => change > 0 && !bringsCost)
+  const comesInAtAverage = moves.some(({ change, bringsCost }) => change > 0 && !bringsCost)
   // With negative stock, the goods that arrive also price those that left too early. The cost of an empty stock can be
   // that of a bill or of a purchase that was undone since.
   const isRefill = () =>
-    held < 0 || (isNegligible(held) && (comesBack || hasActiveBill(companyId, productId)))
+    held < 0 || (isNegligible(held) && (comesInAtAverage || hasActiveBill(companyId, productId)))
   if (moves.some(({ undoes, takesCost }) => undoes || takesCost) || (comesIn && isRefill())) return undefined
   if (inPlaceOf || hasMovedAfter(companyId, yearId, productId, day)) {
     const bringsCost = moves.some((move) => move.change > 0 && move.bringsCost)

@@ -43,7 +43,7 @@ export function withCostsOfYear<Product extends Priced>(
 }
 
 /** Returns the product with `cost_price` of the fiscal year in which `day` lies. */
-export function withCostOnDay<Product extends Priced>(
+export function withCostInYearOf<Product extends Priced>(
   companyId: string,
   day: string,
   product: Product,

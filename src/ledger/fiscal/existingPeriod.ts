@@ -8,7 +8,7 @@ import { contains } from './ranges.ts'
  * The existing fiscal year and period for a production movement. Throws a refusal, optionally with the given
  * text, if either is closed. Managers cannot approve production in a closed period.
  */
-export function findExistingPeriod(
+export function assertKnownPeriodOpen(
   companyId: string,
   day: string,
   refusal?: string,

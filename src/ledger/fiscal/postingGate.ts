@@ -6,7 +6,7 @@
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
 import type { FiscalYear } from './context.ts'
-import { findExistingPeriod } from './existingPeriod.ts'
+import { assertKnownPeriodOpen } from './existingPeriod.ts'
 import { assertInYear } from './missingYear.ts'
 import { type PeriodOptions, requireOpenPeriod } from './openPeriod.ts'
 import { assertYearOpen } from './openYear.ts'
@@ -133,7 +133,7 @@ export function assertCouldPost(
   if (date && !gate.isPlan) assertInYear(ctx.companyId, date)
   if (gate.requires === 'PERIOD') return requireOpenPeriod(ctx, date, options)
   if (gate.requires === 'KNOWN_PERIOD')
-    return findExistingPeriod(ctx.companyId, date ?? ctx.clientLocalDate, gate.refusal)
+    return assertKnownPeriodOpen(ctx.companyId, date ?? ctx.clientLocalDate, gate.refusal)
   if (gate.requires === 'YEAR') assertYearOpen(ctx.companyId, date, gate.refusal)
   return {}
 }

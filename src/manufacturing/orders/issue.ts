@@ -16,7 +16,7 @@ import type { Product } from '../../stock/products/products.ts'
 import { causeOf, rememberStockBefore } from '../../stock/transactionChanges.ts'
 import type { Warehouse } from '../../stock/warehouses/warehouses.ts'
 import { writeStockMove } from '../../stock/writer.ts'
-import { withCostOnDay } from '../../stock/yearCosts.ts'
+import { withCostInYearOf } from '../../stock/yearCosts.ts'
 import { productsNamed } from '../products.ts'
 import { newRecordId, type ProductionOrder } from '../records.ts'
 import { linesOf, quantityText, readOptionalAmount, readTextField, TOLERANCE } from '../requests.ts'
@@ -66,7 +66,7 @@ const ISSUE: Movement<Issue, { totalIssuedCost: number; itemsCount: number }> = 
     if (!allowsNegative) assertAvailable(issue, date)
     const items = issue.items.map(({ unitCost, ...item }) => ({
       ...item,
-      unitCost: unitCost ?? withCostOnDay(ctx.companyId, date, item.product).cost_price,
+      unitCost: unitCost ?? withCostInYearOf(ctx.companyId, date, item.product).cost_price,
       isCostSaid: unitCost !== undefined,
     }))
     for (const item of items) issueItem(ctx, order, item, issue, date)

@@ -9,7 +9,7 @@ import { assertMovable } from '../products/goods.ts'
 import { type Product, requireProductWithFreshCost } from '../products/products.ts'
 import { readCounted } from '../quantities.ts'
 import { assertExact } from '../writer.ts'
-import { withCostOnDay } from '../yearCosts.ts'
+import { withCostInYearOf } from '../yearCosts.ts'
 import { assertLineAvailable } from './availability.ts'
 import type { DocumentHead, DocumentItem } from './documents.ts'
 import { kindOf } from './kinds.ts'
@@ -100,7 +100,8 @@ function readGoods(head: DocumentHead, sent: RequestData): { product: Product; q
   assertMovable(product)
   const { isCount } = kindOf(head.doc_type)
   const quantity = isCount ? readCounted(sent.quantity) : numberOrZero(sent.quantity)
-  if (quantity > 0 || isCount) return { product: withCostOnDay(companyId, document_date, product), quantity }
+  if (quantity > 0 || isCount)
+    return { product: withCostInYearOf(companyId, document_date, product), quantity }
   throw new Refusal(`الكمية المحددة للمنتج (${product.name}) يجب أن تكون أكبر من الصفر.`)
 }
 

@@ -20,7 +20,7 @@ import { readCounted } from '../quantities.ts'
 import { availableStock, heldIn, stockHoldings, stockOfYear } from '../reading.ts'
 import { assertActiveWarehouse, type Warehouse } from '../warehouses/warehouses.ts'
 import { type MoveType, type NewStockMove, type WrittenStockMove, writeStockMove } from '../writer.ts'
-import { withCostOnDay } from '../yearCosts.ts'
+import { withCostInYearOf } from '../yearCosts.ts'
 
 /** A move as sent by a page or a trading document. Quantity and cost are per base unit of the product. */
 export interface StockMoveData {
@@ -101,7 +101,7 @@ export function createStockMove(ctx: Ctx, data: StockMoveData): WrittenStockMove
     unitCost: numberOrZero(
       data.unitCost ??
         firstCountAfter(companyId, goods, day)?.unit_cost ??
-        withCostOnDay(companyId, day, requireProductWithFreshCost(companyId, product.id, MISSING_PRODUCT))
+        withCostInYearOf(companyId, day, requireProductWithFreshCost(companyId, product.id, MISSING_PRODUCT))
           .cost_price,
     ),
     warehouseId: warehouse?.id ?? null,

@@ -17,7 +17,7 @@ import { moveWholeLots } from '../lots/tracking.ts'
 import { assertMovable } from '../products/goods.ts'
 import type { Product } from '../products/products.ts'
 import { type NewStockMove, nextMoveCount, writeStockMove } from '../writer.ts'
-import { withCostOnDay } from '../yearCosts.ts'
+import { withCostInYearOf } from '../yearCosts.ts'
 import type { Warehouse } from './warehouses.ts'
 
 interface Line {
@@ -117,7 +117,7 @@ function linesOf(companyId: string, data: RequestData, sourceId: string, date: s
   const lines: Line[] = []
   for (const [index, line] of sent.entries()) {
     const { product: stored, quantity: wanted } = readLine(companyId, Object(line), index + 1)
-    const product = withCostOnDay(companyId, date, stored)
+    const product = withCostInYearOf(companyId, date, stored)
     const goods = { productId: product.id, warehouseId: sourceId, quantity: wanted }
     const quantity = quantityLeaving(companyId, goods, date)
     if (lines.some((other) => other.product.id === product.id))

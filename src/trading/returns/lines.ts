@@ -12,7 +12,7 @@ import { costByMoves } from '../../stock/costByMoves.ts'
 import { isSameYear } from '../../stock/days.ts'
 import { hasActiveBill } from '../../stock/products/activeBills.ts'
 import { type Product, requireProductWithFreshCost } from '../../stock/products/products.ts'
-import { withCostOnDay } from '../../stock/yearCosts.ts'
+import { withCostInYearOf } from '../../stock/yearCosts.ts'
 import { assertValidLine } from '../invoices/contents.ts'
 import { portionsOut } from '../invoices/portions.ts'
 import type { InvoiceAnswer } from '../invoices/reading.ts'
@@ -93,7 +93,7 @@ function costOfReturned(invoice: InvoiceAnswer, product: Product, date: string):
   }
   const yearId = resolveFiscalYearIdForDate(company_id, date)
   const isKnown = isSameYear(company_id, invoice_date, date) || costByMoves(company_id, yearId, id) > 0
-  return isKnown ? cost_price : withCostOnDay(company_id, invoice_date, product).cost_price
+  return isKnown ? cost_price : withCostInYearOf(company_id, invoice_date, product).cost_price
 }
 
 /** The invoice line that a return line refers to, if any. */
