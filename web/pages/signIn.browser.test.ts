@@ -206,7 +206,7 @@ test('a host with a company asks before it becomes a workstation, and shows its 
   await page.locator('#btnLanConfig').click()
   // The servers of tests accept only their own computer.
   await page.locator('#lanServerIpsList', { hasText: 'لا تستطيع الأجهزة الأخرى الاتصال' }).waitFor()
-  assert.equal(await page.locator('#lanPairingField').isVisible(), false)
+  await page.locator('#lanPairingField').waitFor({ state: 'hidden' })
   await page.route('**/api/lan/status', async (route) => {
     const answer = await (await route.fetch()).json()
     answer.data.localAddresses = [{ address: '192.168.1.9' }]
