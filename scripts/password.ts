@@ -1,4 +1,4 @@
-/** Prints a link with which a user can choose a new password, because nobody else can help the only administrator. */
+/** Prints a link with which a user can choose a new password. It is the only way for a company's only administrator. */
 // Makes a safety copy before migrations change the data.
 import '../src/backup/safetyCopy.ts'
 import { resetLinksFor } from '../src/access/passwordReset.ts'

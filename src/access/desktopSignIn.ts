@@ -179,7 +179,7 @@ function assertBooksHere(companyId: string): void {
     )
 }
 
-/** An administrator chooses the books with which the company goes on. Until then, nobody can work. */
+/** Refuses all users while the open books are an old copy. An administrator is then asked which books to open. */
 function assertLatestBooks(companyId: string, account: Account<UserRow>): void {
   if (!newerBooks(companyId)) return
   const notLatest = 'البيانات المفتوحة على الخادم ليست أحدث بيانات المنشأة.'

@@ -14,7 +14,7 @@ import { hasTable } from '../db/schema.ts'
 import { isVendorServer } from './accounts.ts'
 import { companiesWithBooks, healTenantToCentral } from './companyCopies.ts'
 
-/** How far the work has come. All are null if nobody has worked since the program keeps these records. */
+/** How far the work has come. All fields are null if there was no work since the program began to keep these records. */
 interface Work {
   work_period_id: string | null
   steps: number | null
@@ -28,7 +28,7 @@ export interface LatestBooks extends Work {
 
 const NO_WORK: Work = { work_period_id: null, steps: null, worked_at: null }
 
-/** The books of a company that are elsewhere, if no version that records the place has worked with them yet. */
+/** For books in an unknown folder: so far, only an earlier version, which recorded no path, has worked with them. */
 const UNKNOWN_BOOKS: LatestBooks = { path: '', ...NO_WORK }
 
 /** The period of the work in each file since it was opened, if there was any. */
@@ -144,20 +144,20 @@ export function newerBooks(companyId: string): LatestBooks | undefined {
   const results = compared.get(file) ?? new Map<string, LatestBooks | undefined>()
   compared.set(file, results)
   if (!results.has(companyId)) {
-    const latest = latestBooksOf(companyId)
-    if (companiesWithBooks().includes(companyId))
-      results.set(companyId, latest && lacksWork(file, latest) ? latest : undefined)
-    else results.set(companyId, isMereCopy(latest) ? (latest ?? UNKNOWN_BOOKS) : undefined)
+    const hasBooks = companiesWithBooks().includes(companyId)
+    results.set(companyId, hasBooks ? newerBooksThan(file, companyId) : booksElsewhere(companyId))
   }
   return results.get(companyId)
 }
 
-/**
- * Whether the open file is the program's own, so that it only has a copy of a company without books. On the vendor's
- * server, it also has new companies that have not begun their books yet.
- */
-const isMereCopy = (latest: LatestBooks | undefined): boolean =>
-  !hasOwnPlatformFile() && (latest ? latest.path !== db.getActivePath() : !isVendorServer())
+/** The books of a company of which the program's own file, which is open, only has a copy without books. */
+function booksElsewhere(companyId: string): LatestBooks | undefined {
+  if (hasOwnPlatformFile()) return undefined
+  const latest = latestBooksOf(companyId)
+  if (latest) return latest.path === db.getActivePath() ? undefined : latest
+  // On the vendor's server, this can also be a new company that has not begun its books yet.
+  return isVendorServer() ? undefined : UNKNOWN_BOOKS
+}
 
 /** A period has the id of its first action, which proves its first step. */
 function lacksWork(file: Reader, { work_period_id, steps }: LatestBooks): boolean {

@@ -68,8 +68,8 @@ export const hashesForChange = ({ companyId, user }: Ctx) => [
 ]
 
 /**
- * Administrators can also enter their own password, as at every protected operation. Otherwise a protection password
- * that nobody remembers could never be replaced.
+ * Administrators can also enter their own password, as at every protected operation. Otherwise a forgotten
+ * protection password could never be replaced.
  */
 function assertCurrentPassword(ctx: Ctx, password: unknown): void {
   if (!password) throw new Refusal('يرجى إدخال كلمة المرور الحالية لتعديل إعدادات حماية الحركات.')

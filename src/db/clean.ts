@@ -57,7 +57,7 @@ export function usersOf(companies: readonly string[]): string[] {
   return db.all<{ id: string }>(`SELECT id FROM users WHERE ${sql}`, ...params).map(({ id }) => id)
 }
 
-/** The names of kept companies that no kept user can administer, so that nobody could add users there any more. */
+/** The names of kept companies that would be left without an active administrator. */
 export function companiesWithoutAdmin({ companies, users }: KeptRecords): string[] {
   const company = inList('c.id', companies)
   const user = inList('u.id', users)

@@ -53,7 +53,7 @@ export interface ValidDirectory {
 
 export interface BooksState {
   folder: string
-  /** Null if nobody has worked in them yet. */
+  /** The time of the latest work in these books. Null if there was none yet. */
   workedUntil: string | null
 }
 

@@ -224,32 +224,31 @@ it('takes the whole code if the computer pauses once or twice during the scan, b
   await waitForValue(() => dialog().locator('#prod-barcode').inputValue(), '6221')
 })
 
-it('takes slow digits from a touch screen, which releases its keys at once, for an amount', async () => {
-  await pausesAreOf('user')
+const invoiceLines = () => valuesOf('[data-lines] :is([name=description], [name=quantity])')
+
+/** Scans a product into a new invoice, and enters its quantity on a touch screen, which releases keys at once. */
+async function touchQuantity(): Promise<void> {
   await open('openCreateSalesInvoiceModal')
-  const lines = () => valuesOf('[data-lines] :is([name=description], [name=quantity])')
   await dialog().locator('#sinv-product-search').focus()
   await keyboard.scan('1001')
-  await waitForValue(lines, ['صنف 1001', '1'])
+  await waitForValue(invoiceLines, ['صنف 1001', '1'])
   await dialog().locator('[name=quantity]').selectText()
   for (const key of [...'1003', 'Tab']) await keyboard.press(key, 400, 0, 0)
-  await waitForValue(lines, ['صنف 1001', '1003'])
+  await waitForValue(invoiceLines, ['صنف 1001', '1003'])
+}
+
+it('takes slow digits from a touch screen for an amount', async () => {
+  await pausesAreOf('user')
+  await touchQuantity()
   await dialog().locator('[name=quantity]').selectText()
   await keyboard.press('5', 400, 0, 0)
   await keyboard.scan('1003')
-  await waitForValue(lines, ['صنف 1001', '5', 'صنف 1003', '1'])
+  await waitForValue(invoiceLines, ['صنف 1001', '5', 'صنف 1003', '1'])
 })
 
 it('takes them for an amount even if the page is busy after each of them', async () => {
   await pausesAreOf('computer')
-  await open('openCreateSalesInvoiceModal')
-  const lines = () => valuesOf('[data-lines] :is([name=description], [name=quantity])')
-  await dialog().locator('#sinv-product-search').focus()
-  await keyboard.scan('1001')
-  await waitForValue(lines, ['صنف 1001', '1'])
-  await dialog().locator('[name=quantity]').selectText()
-  for (const key of [...'1003', 'Tab']) await keyboard.press(key, 400, 0, 0)
-  await waitForValue(lines, ['صنف 1001', '1003'])
+  await touchQuantity()
 })
 
 it('sends no form while scanned codes are still being looked up', async () => {
