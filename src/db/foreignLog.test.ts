@@ -1,5 +1,13 @@
 import assert from 'node:assert/strict'
-import { copyFileSync, existsSync, mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  copyFileSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs'
 import { dirname, join } from 'node:path'
 import { it, mock } from 'node:test'
 import { waitUntil } from '../../tests/waiting.ts'
@@ -81,4 +89,18 @@ it('after a power cut, the log completes its own database and leaves other copie
   assert.throws(() => countIn(locked), { code: 'EEXIST' })
   rmSync(backupFolderOf(locked))
   assert.equal(countIn(locked), 10)
+})
+
+it('a log is applied even if the program was killed while it wrote the last frame', async () => {
+  const { left } = await cutPower('killed', async (file, merge) => {
+    write(file, 10)
+    await merge()
+    write(file, 20)
+    // Writes only the first page.
+    file.numberLog()
+  })
+  const log = readFileSync(`${left}-wal`)
+  // SQLite writes the header of a frame first. Until the page follows, an older one is in its place.
+  writeFileSync(`${left}-wal`, log.fill(0, log.length - 4096))
+  assert.equal(countIn(left), 30)
 })

@@ -65,14 +65,34 @@ const numberInDatabase = (bytes: Reader): number => bytes(USER_VERSION_OFFSET, 4
 function numbersInLog(bytes: Reader): number[] {
   const numbers: number[] = []
   const header = bytes(0, LOG_HEADER_BYTES)
-  const pageBytes = header?.readUInt32BE(8) ?? 0
-  for (let offset = LOG_HEADER_BYTES; header; offset += FRAME_HEADER_BYTES + pageBytes) {
-    const frame = bytes(offset, FRAME_HEADER_BYTES)
+  const frameBytes = FRAME_HEADER_BYTES + (header?.readUInt32BE(8) ?? 0)
+  let previous = header
+  for (let offset = LOG_HEADER_BYTES; header && previous; offset += frameBytes) {
+    const frameHeader = bytes(offset, FRAME_HEADER_BYTES)
     // Frames with other random numbers are left from before SQLite began the log anew.
-    if (!frame?.subarray(8, 16).equals(header.subarray(16, 24))) break
-    const isFirstPage = frame.readUInt32BE() === 1
-    const number = isFirstPage && bytes(offset + FRAME_HEADER_BYTES + USER_VERSION_OFFSET, 4)?.readInt32BE()
-    if (typeof number === 'number') numbers.push(number)
+    if (!frameHeader?.subarray(8, 16).equals(header.subarray(16, 24))) break
+    if (frameHeader.readUInt32BE() === 1) {
+      const frame = bytes(offset, frameBytes)
+      // SQLite applies nothing from here on either.
+      if (!frame || !isComplete(frame, previous)) break
+      numbers.push(frame.readInt32BE(FRAME_HEADER_BYTES + USER_VERSION_OFFSET))
+    }
+    previous = frameHeader
   }
   return header && bytes(0, LOG_HEADER_BYTES)?.equals(header) ? numbers : []
+}
+
+/**
+ * Whether a frame has the checksum that its header names. If the program was killed or the power cut while SQLite wrote the
+ * frame, an older page can still follow the header. The checksum continues that of the previous header, in its last 8 bytes.
+ */
+function isComplete(frame: Buffer, previousHeader: Buffer): boolean {
+  let first = previousHeader.readUInt32BE(previousHeader.length - 8)
+  let second = previousHeader.readUInt32BE(previousHeader.length - 4)
+  for (const part of [frame.subarray(0, 8), frame.subarray(FRAME_HEADER_BYTES)])
+    for (let at = 0; at < part.length; at += 8) {
+      first = (first + part.readUInt32LE(at) + second) >>> 0
+      second = (second + part.readUInt32LE(at + 4) + first) >>> 0
+    }
+  return frame.readUInt32BE(16) === first && frame.readUInt32BE(20) === second
 }
