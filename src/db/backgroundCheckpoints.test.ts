@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { it, mock } from 'node:test'
 import { setTimeout as pause } from 'node:timers/promises'
 import { Worker } from 'node:worker_threads'
+import Database from 'better-sqlite3'
 import { waitUntil } from '../../tests/waiting.ts'
 import { Connection } from './connection.ts'
 import { checkpointInBackground, closeDatabase, DEFAULT_DB_DIR, db, getActiveDbPath } from './connections.ts'
@@ -34,10 +35,14 @@ it('a copy of the open database file contains recent writes after a background c
 
 it('closing a database during a background checkpoint leaves a complete file that can be replaced', async () => {
   for (let i = 0; i < 60; i++) {
+    // While a backup reads, the log cannot be merged. It is synced instead.
+    const reader = i % 2 ? new Database(path, { readonly: true }) : undefined
+    reader?.exec('BEGIN; SELECT 1 FROM companies')
     write(`closed ${i}`)
     checkpointInBackground()
     // So that the thread has not started yet, is busy, or has finished.
     if (i % 3) await pause(i % 10)
+    reader?.close()
     closeDatabase()
     // SQLite only deletes the log if no other connection is open.
     assert.deepEqual([i, existsSync(`${path}-wal`)], [i, false])
