@@ -14,7 +14,7 @@ import {
 } from 'node:fs'
 import { join } from 'node:path'
 import { companiesWithBooks, deleteUsersMissingInBooks } from '../access/companyCopies.ts'
-import { acceptOpenBooks } from '../access/latestBooks.ts'
+import { acceptOpenBooks, expectOtherBooks } from '../access/latestBooks.ts'
 import { preserveUsers } from '../access/restored.ts'
 import { restoreMissingActions } from '../audit/backOffice.ts'
 import { db } from '../db/connections.ts'
@@ -69,6 +69,7 @@ export function completeRestore({
     preserveFilings(database, live)
     preserveUsers(database, live)
     flushFile(database)
+    expectOtherBooks()
     replaceDatabase(live, database, safetyBackupPath)
     acceptOpenBooks()
     placeAttachments(attachments, attachmentsDir(live))
