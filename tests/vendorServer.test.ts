@@ -114,16 +114,13 @@ it('gives no customer control of the installation, and keeps a company suspended
   )
 })
 
-it('lets customers only return to their latest books when it is started with another data folder', async () => {
+it('lets only the platform administrator choose the books of all customers if an old copy is open', async () => {
   const home = join(env.QORVELIUM_HOME, 'moved')
   mkdirSync(home)
   const [moved, empty] = [join(home, 'large disk'), join(home, 'empty')]
   const start = (folder?: string) =>
     startServer({ ...env, QORVELIUM_HOME: home, ...(folder && { QORVELIUM_DATA_DIR: folder }) })
-  const choose = async (server: TestServer, choice?: string) => {
-    const user = { companyEmail: 'first@example.com', username: 'first', password: PASSWORD }
-    return (await call(server, 'POST', 'setup/books', undefined, { ...user, choice })).data
-  }
+  const customer = { companyEmail: 'first@example.com', username: 'first', password: PASSWORD }
   let server = await start()
   for (const name of ['first', 'second']) await signUp(server, name)
   await server.stop()
@@ -140,11 +137,54 @@ it('lets customers only return to their latest books when it is started with ano
   await server.stop()
 
   server = await start()
-  assert.equal((await signIn(server, 'first')).code, 'OLD_BOOKS')
-  const { latest, open } = await choose(server, 'open')
-  assert.deepEqual([latest.folder, open], [moved, null])
-  assert.equal((await signIn(server, 'second')).code, 'OLD_BOOKS')
-  await choose(server, 'latest')
+  assert.equal((await signIn(server, 'first')).code, 'OLD_BOOKS_OPEN')
+  const chosen = await call(server, 'POST', 'setup/books', undefined, { ...customer, choice: 'open' })
+  assert.equal(chosen.status, 403)
+  const vendorToken = await signInVendor(server)
+  const choose = async (choice?: string) =>
+    (await call(server, 'POST', 'superadmin/settings/books', vendorToken, { choice })).data
+  const { latest, open } = await choose()
+  assert.deepEqual([latest.folder, open.folder], [moved, join(home, 'data')])
+  await choose('latest')
+  assert.equal(await choose(), null)
   for (const name of ['first', 'second', 'third'])
     assert.equal((await signIn(server, name)).status, 200, name)
+})
+
+it('keeps suspended customers out and the others at work, whichever books the platform administrator chooses', async () => {
+  const [home, other] = [join(env.QORVELIUM_HOME, 'chosen'), join(env.QORVELIUM_HOME, 'other')]
+  const [moved, copy] = [join(home, 'large disk'), join(home, 'copy')]
+  mkdirSync(home)
+  const start = (folder?: string, QORVELIUM_HOME = home) =>
+    startServer({ ...env, QORVELIUM_HOME, ...(folder && { QORVELIUM_DATA_DIR: folder }) })
+  let server = await start()
+  const { company } = (await signUp(server, 'first')).data
+  await signUp(server, 'second')
+  await server.stop()
+  for (const folder of [moved, copy]) cpSync(join(home, 'data'), folder, { recursive: true })
+
+  server = await start(moved)
+  await signUp(server, 'third')
+  const suspension = { status: 'SUSPENDED', reason: 'x' }
+  const path = `superadmin/companies/${company.id}/status`
+  assert.equal((await call(server, 'PUT', path, await signInVendor(server), suspension)).status, 200)
+  await server.stop()
+  cpSync(home, other, { recursive: true })
+
+  const signInsAfter = async (choice: string) => {
+    const token = await signInVendor(server)
+    assert.equal((await call(server, 'POST', 'superadmin/settings/books', token, { choice })).status, 200)
+    const answers = []
+    for (const name of ['first', 'second', 'third']) answers.push(await signIn(server, name))
+    return answers.map(({ code, status }) => code ?? status)
+  }
+  server = await start()
+  assert.deepEqual(await signInsAfter('latest'), ['COMPANY_SUSPENDED', 200, 200])
+  await server.stop()
+  server = await start(copy)
+  assert.deepEqual(await signInsAfter('open'), ['COMPANY_SUSPENDED', 200, 'COMPANY_ELSEWHERE'])
+  await server.stop()
+  server = await start(undefined, other)
+  // The third customer could otherwise open the books that the administrator has decided against.
+  assert.deepEqual(await signInsAfter('open'), ['COMPANY_SUSPENDED', 200, 'OLD_BOOKS_OPEN'])
 })

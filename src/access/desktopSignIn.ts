@@ -7,7 +7,7 @@ import { type Account, BLOCKED_STATUSES, inPlatformFile, platformStatusOf } from
 import { openCompanyNamed } from './companies.ts'
 import { copySession, ensureInBothFiles } from './companyCopies.ts'
 import { assertNotGuessing, recordWrongPassword } from './guessing.ts'
-import { getInstallation, isGuest } from './installation.ts'
+import { getInstallation, isGuest, isLeftToPlatform } from './installation.ts'
 import { newerBooks } from './latestBooks.ts'
 import { MAX_FAILURES, minutesLeft } from './lockout.ts'
 import { verifyPassword, withKeys } from './passwords.ts'
@@ -183,7 +183,8 @@ function assertBooksHere(companyId: string): void {
 function assertLatestBooks(companyId: string, account: Account<UserRow>): void {
   if (!newerBooks(companyId)) return
   const notLatest = 'البيانات المفتوحة على الخادم ليست أحدث بيانات المنشأة.'
-  const chooser = isGuest(companyId) ? 'مدير المنشأة المالكة لهذا الخادم' : 'مستخدم بدور "مدير الشركة"'
+  const owner = isLeftToPlatform() ? 'مدير الخادم' : 'مدير المنشأة المالكة لهذا الخادم'
+  const chooser = isGuest(companyId) ? owner : 'مستخدم بدور "مدير الشركة"'
   throw mayChooseBooks(account)
     ? refusal('OLD_BOOKS', `${notLatest} اختر بأي البيانات تتابع المنشأة العمل.`)
     : refusal('OLD_BOOKS_OPEN', `${notLatest} ليسجّل ${chooser} الدخول أولاً، فيختار بأيها يتابع الجميع العمل.`)

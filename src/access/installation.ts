@@ -9,6 +9,7 @@ import type { Guard } from '../http/guards.ts'
 import { isOwnOrigin } from '../http/origin.ts'
 import { isVendorServer } from './accounts.ts'
 import { companiesWithBooks } from './companyCopies.ts'
+import { knownFiles } from './latestBooks.ts'
 import { REAL_COMPANY, REGISTERED_COMPANY } from './signIn.ts'
 import type { Company } from './types.ts'
 
@@ -59,14 +60,19 @@ function ownCompanyId(): string | undefined {
 }
 
 /** Whether a company has only signed up at the vendor's server. */
-export const isCustomer = (companyId: string): boolean => isVendorServer() && ownCompanyId() !== companyId
+const isCustomer = (companyId: string): boolean => isVendorServer() && ownCompanyId() !== companyId
 
-/** Whether a customer's books are in the same file as those of the server's owner, who decides about this file. */
-export function isGuest(companyId: string): boolean {
-  const owner = ownCompanyId()
-  const inFile = companiesWithBooks()
-  return isCustomer(companyId) && inFile.includes(companyId) && owner !== undefined && inFile.includes(owner)
-}
+/**
+ * Whether others decide about the open file: the server's owner or the platform administrator. Once they have chosen it, a
+ * customer whose books are elsewhere may not open those either, because the others would lose what they have entered since.
+ */
+export const isGuest = (companyId: string): boolean =>
+  isCustomer(companyId) &&
+  (companiesWithBooks().includes(companyId) || knownFiles().includes(db.getActivePath()))
+
+/** Whether the platform administrator decides about the open file, because the server's owner has no books in it. */
+export const isLeftToPlatform = (): boolean =>
+  isVendorServer() && !companiesWithBooks().includes(ownCompanyId() ?? '')
 
 function isOwnAdmin({ session }: Ctx): boolean {
   if (!session || !isCompanyAdmin(session.user, session.roles)) return false

@@ -5,11 +5,12 @@
 import { existsSync } from 'node:fs'
 import { companiesWithBooks, updateUsersOfOldBooks } from '../access/companyCopies.ts'
 import { mayChooseBooks, verifiedUser, withKeysOf } from '../access/desktopSignIn.ts'
-import { isCustomer } from '../access/installation.ts'
+import { isLeftToPlatform } from '../access/installation.ts'
 import { acceptOpenBooks, newerBooks, workedUntil } from '../access/latestBooks.ts'
 import { preserveUsers } from '../access/restored.ts'
 import { db } from '../db/connections.ts'
 import { folderOf } from '../db/dataLocation.ts'
+import { applyDecisions, readDecisions } from '../db/decisions.ts'
 import { isSameFile } from '../db/files.ts'
 import type { Ctx } from '../http/context.ts'
 import { Refusal } from '../http/refusal.ts'
@@ -21,30 +22,31 @@ export function chooseBooks({ body, ipAddress }: Ctx): Promise<BooksChoice | nul
   const request = { ...body, clientIp: ipAddress }
   return withKeysOf(request, () => {
     const { company, account } = verifiedUser(request)
-    const latest = newerBooks(company.id)
-    if (!latest) return null
-    if (!mayChooseBooks(account))
+    if (newerBooks(company.id) && !mayChooseBooks(account))
       throw new Refusal('يختار مدير الشركة وحده بأي البيانات تتابع المنشأة العمل.', { status: 403 })
-
-    const state = stateOf(latest.path)
-    const choice: BooksChoice = {
-      latest: { folder: latest.path && folderOf(latest.path), workedUntil: latest.worked_at, state },
-      open: mayKeepOpenBooks(company.id, state)
-        ? { folder: folderOf(db.getActivePath()), workedUntil: workedUntil(db) }
-        : null,
-    }
-    if (body.choice === 'latest') openLatestBooks(choice.latest.folder, company.id)
-    if (body.choice === 'open' && choice.open)
-      goOnWithOpenBooks(company.id, state === 'READY' ? latest.path : undefined)
-    return choice
+    return choose(company.id, body.choice)
   })
 }
 
-/** One of several customers may open the latest books of all, but not go on with older ones while those are at hand. */
-function mayKeepOpenBooks(companyId: string, latest: BooksChoice['latest']['state']): boolean {
-  const inFile = companiesWithBooks()
-  const isForOthers = inFile.length > 1 && isCustomer(companyId)
-  return (inFile.includes(companyId) || latest === 'UNKNOWN') && !(isForOthers && latest === 'READY')
+/** The same for the platform administrator, who chooses for all customers. Null also if the server's owner has to choose. */
+export function chooseBooksOfCustomers({ body }: Ctx): BooksChoice | null {
+  const companyId = companiesWithBooks().find((id) => newerBooks(id))
+  return companyId && isLeftToPlatform() ? choose(companyId, body.choice) : null
+}
+
+function choose(companyId: string, chosen: unknown): BooksChoice | null {
+  const latest = newerBooks(companyId)
+  if (!latest) return null
+  const state = stateOf(latest.path)
+  const mayKeepOpen = companiesWithBooks().includes(companyId) || state === 'UNKNOWN'
+  const choice: BooksChoice = {
+    latest: { folder: latest.path && folderOf(latest.path), workedUntil: latest.worked_at, state },
+    open: mayKeepOpen ? { folder: folderOf(db.getActivePath()), workedUntil: workedUntil(db) } : null,
+  }
+  if (chosen === 'latest') openLatestBooks(choice.latest.folder, companyId)
+  if (chosen === 'open' && choice.open)
+    goOnWithOpenBooks(companyId, state === 'READY' ? latest.path : undefined)
+  return choice
 }
 
 function stateOf(latestPath: string): BooksChoice['latest']['state'] {
@@ -55,10 +57,12 @@ function stateOf(latestPath: string): BooksChoice['latest']['state'] {
 
 /**
  * As after a restore, users keep their present passwords and rights. If the latest books cannot be read, users keep only
- * their system roles, which the program's own file has too.
+ * their system roles, which the program's own file has too. Whom the platform has suspended since stays suspended.
  */
 function goOnWithOpenBooks(companyId: string, latestPath: string | undefined): void {
   if (latestPath) preserveUsers(db.getActivePath(), latestPath)
-  else updateUsersOfOldBooks(companyId)
+  else for (const id of new Set([companyId, ...companiesWithBooks()])) updateUsersOfOldBooks(id)
+  const decisions = readDecisions()
+  if (decisions) applyDecisions(decisions)
   acceptOpenBooks([companyId])
 }

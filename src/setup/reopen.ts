@@ -27,6 +27,7 @@ export function reopenCompany(sent: RequestData, caller: Caller): ResumeResult {
     const mustMoveOut = isProgramFolder(folder) && hasOwnPlatformFile()
     // Sessions in the program's own file are kept, because those of platform administrators are among them.
     const company = switchTo(folder, known.id, { keepsSessions: mustMoveOut })
+    assertCompanyOpen(company)
     addUsersCreatedBySupport(company.id)
     const administrator = authenticateFor(company, recordOf(sent.admin))
     const opened = completeResume(
@@ -38,7 +39,7 @@ export function reopenCompany(sent: RequestData, caller: Caller): ResumeResult {
   })
 }
 
-/** Opens the latest books of a company, in which its users then sign in. */
+/** Opens the latest books of a company, in which its users then sign in. Others may need them even if it is suspended. */
 export function openLatestBooks(named: string, companyId: string): void {
   const folder = existingFolder(named)
   restoreServerOnFailure(() =>
@@ -51,7 +52,6 @@ function switchTo(folder: string, companyId: string, options?: { keepsSessions: 
   runSeed()
   const company = db.get<Company>('SELECT * FROM companies WHERE id = ?', companyId)
   if (!company) throw folderRefusal('لا توجد بيانات المنشأة في هذا المجلد.')
-  assertCompanyOpen(company)
   return company
 }
 

@@ -60,8 +60,9 @@ export interface BooksState {
 /** The answer of POST setup/books: the books between which an administrator chooses if the open ones are an old copy. */
 export interface BooksChoice {
   /**
-   * `REPLACED` if the open copy lies where they were, `MISSING` if their folder cannot be reached, and `UNKNOWN`, with an empty
-   * folder, if only an earlier version has worked with them.
+   * `REPLACED` if the open copy lies where they were, which can also mean that a power cut has undone the last work,
+   * `MISSING` if their folder cannot be reached, and `UNKNOWN`, with an empty folder, if only an earlier version has worked
+   * with them.
    */
   latest: BooksState & { state: 'READY' | 'REPLACED' | 'MISSING' | 'UNKNOWN' }
   /** Null if the open file has only a copy of the company and its users, without any books. */

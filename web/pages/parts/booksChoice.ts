@@ -5,8 +5,9 @@ import { type ActEvent, act, callApi, type Html, html, submitWithButton } from '
 import { showAlert } from './alert.ts'
 import { reasonOf, withoutStep } from './forms.ts'
 
-type Choice = 'latest' | 'open'
+export type Choice = 'latest' | 'open'
 
+export const OPENING = 'جارٍ فتح البيانات...'
 const NOT_CHOSEN = 'تعذر فتح البيانات. أعد المحاولة.'
 
 const LATEST_TEXTS = {
@@ -14,7 +15,7 @@ const LATEST_TEXTS = {
     'لا يعرف البرنامج مكانها. افتح معالج الإعداد أدناه على جهاز الخادم، واختر "فتح منشأة موجودة من مجلدها". وإن كانت المنشأة جديدة ولا بيانات لها بعد فتابع بالمفتوحة الآن.',
   READY: '',
   REPLACED:
-    'كانت في المجلد نفسه، ثم وُضعت مكانها النسخة الأقدم. إن لم يُقصد ذلك فأوقف البرنامج وأعد الملف الأحدث، أو تابع بالمفتوحة ثم استعد أحدث نسخة احتياطية.',
+    'كانت في المجلد نفسه. إن لم يضع أحد مكانها نسخة أقدم، كما بعد انقطاع الكهرباء، فتابع بالمفتوحة الآن. وإن وُضعت نسخة أقدم دون قصد فأوقف البرنامج وأعد الملف الأحدث، أو تابع بالمفتوحة ثم استعد أحدث نسخة احتياطية إن كانت أحدث منها.',
   MISSING:
     'لا يمكن الوصول إلى مجلدها الآن. إن كان على قرص غير موصول فوصّله، ثم سجّل الدخول من جديد. وإن نُقل إلى مكان آخر فافتح معالج الإعداد أدناه على جهاز الخادم، واختر "فتح منشأة موجودة من مجلدها". وإن كانت البيانات على جهاز آخر فاربط هذا الجهاز به من "إعدادات الشبكة المحلية".',
 }
@@ -24,7 +25,7 @@ export async function askForBooks(credentials: object, signInAgain: () => Promis
   const send = (choice?: Choice) =>
     callApi<BooksChoice | null>('POST', 'setup/books', { ...credentials, choice })
   const choose = (choice: Choice, event: ActEvent<'click'>) =>
-    submitWithButton(event.currentTarget as HTMLButtonElement, 'جارٍ فتح البيانات...', async () => {
+    submitWithButton(event.currentTarget as HTMLButtonElement, OPENING, async () => {
       const answer = await send(choice)
       if (!answer.ok) return showAlert(withoutStep(reasonOf(answer, NOT_CHOSEN)))
       await signInAgain()
@@ -33,27 +34,31 @@ export async function askForBooks(credentials: object, signInAgain: () => Promis
   const answer = await send()
   if (!answer.ok) return showAlert(reasonOf(answer, NOT_CHOSEN))
   if (!answer.data) return signInAgain()
-  const { latest, open } = answer.data
+  showAlert(booksQuestion(answer.data, choose), 'warning')
+}
+
+/** Both books, with the buttons that call `choose`. */
+export function booksQuestion(
+  { latest, open }: BooksChoice,
+  choose: (choice: Choice, event: ActEvent<'click'>) => unknown,
+  texts: Partial<typeof LATEST_TEXTS> = {},
+): Html {
+  const text = { ...LATEST_TEXTS, ...texts }[latest.state]
   const button = (choice: Choice, label: string, look = '') =>
     html`<button type="button" class="btn ${look}" ${act('click', choose, choice)}>${label}</button>`
-  showAlert(
-    html`<div class="choices">
-      <strong>${
-        open
-          ? 'البيانات المفتوحة الآن ليست أحدث بيانات المنشأة. بأيها تتابعون العمل؟'
-          : 'بيانات المنشأة ليست مفتوحة الآن.'
-      }</strong>
-      ${latest.folder && described(open ? 'الأحدث' : 'آخر مجلد عملتم به', latest)}
-      ${LATEST_TEXTS[latest.state] && html`<p>${LATEST_TEXTS[latest.state]}</p>`}
-      ${latest.state === 'READY' && button('latest', 'افتح الأحدث', 'btn-primary')}
-      ${
-        open &&
-        html`${described('المفتوحة الآن، وينقصها آخر ما سُجّل', open)}
-          ${button('open', 'تابع بالمفتوحة الآن')}`
-      }
-    </div>`,
-    'warning',
-  )
+  return html`<div class="choices">
+    <strong>${
+      open ? 'البيانات المفتوحة الآن ليست الأحدث. بأيها تتابعون العمل؟' : 'بيانات المنشأة ليست مفتوحة الآن.'
+    }</strong>
+    ${latest.folder && described(open ? 'الأحدث' : 'آخر مجلد عملتم به', latest)}
+    ${text && html`<p>${text}</p>`}
+    ${latest.state === 'READY' && button('latest', 'افتح الأحدث', 'btn-primary')}
+    ${
+      open &&
+      html`${described('المفتوحة الآن، وينقصها آخر ما سُجّل', open)}
+        ${button('open', 'تابع بالمفتوحة الآن')}`
+    }
+  </div>`
 }
 
 const described = (name: string, { folder, workedUntil }: BooksState): Html =>
