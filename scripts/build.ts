@@ -107,7 +107,8 @@ export function copyFonts(): void {
 function removeOldChunks(outputs: Metafile['outputs']): void {
   const folder = 'public/js/chunks'
   for (const name of readdirSync(join(root, folder)))
-    if (!(`${folder}/${name}` in outputs)) retryWhileLocked(() => rmSync(join(root, folder, name)))
+    if (!(`${folder}/${name}` in outputs))
+      retryWhileLocked(() => rmSync(join(root, folder, name), { force: true }))
 }
 
 async function buildPages(): Promise<void> {

@@ -3,9 +3,12 @@
  * JavaScript without dependencies.
  */
 import { spawnSync } from 'node:child_process'
+import { createHash } from 'node:crypto'
 import { closeSync, existsSync, openSync, readdirSync, readFileSync, realpathSync } from 'node:fs'
 // On Windows, some versions of the functions that end with "Sync" fail in folders with Arabic names.
 import { cp, rename, rm } from 'node:fs/promises'
+import { connect, createServer } from 'node:net'
+import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { setTimeout } from 'node:timers/promises'
 import { fileURLToPath } from 'node:url'
@@ -29,6 +32,8 @@ const NPM_OPTIONS = [
   '--include=optional',
   '--install-strategy=hoisted',
   '--engine-strict=false',
+  // Also overrules `min-release-age`. The locked versions may be newer than the user allows.
+  '--before=null',
   // npm would warn of an old version of Node, which only runs this script.
   '--loglevel=error',
 ]
@@ -47,13 +52,24 @@ const STOPPED_BY_USER = [130, 143, 0xc000013a]
  * internet, the program runs with the previous packages, unless it cannot.
  */
 export async function preparePackages(task, run) {
-  // An update can have been ended between its last two steps.
-  if (!existsSync(installed) && existsSync(replaced)) await move(replaced, installed)
-  const ready = findMissing(installed, task).length === 0 && findNode(installed)
-  if (ready) {
+  const findReady = () => findMissing(installed, task).length === 0 && findNode(installed)
+  // Another start may be installing packages at the moment, for example if the user has double-clicked twice.
+  const ready = !existsSync(staging) && findReady()
+  if (ready) return ready
+  const turn = await takeTurn()
+  try {
+    // An update can have been ended between its last two steps.
+    if (!existsSync(installed) && existsSync(replaced)) await move(replaced, installed)
+    const node = findReady()
+    if (!node) return await updatePackages(task, run)
     await removeStaging()
-    return ready
+    return node
+  } finally {
+    turn?.close()
   }
+}
+
+async function updatePackages(task, run) {
   try {
     await install(task, run)
   } catch ({ message, code }) {
@@ -69,6 +85,39 @@ export async function preparePackages(task, run) {
   if (node) return node
   console.error(`Install Node.js ${neededNode()} or later: the project's own does not run on this computer.`)
   process.exit(1)
+}
+
+/**
+ * Waits while another start installs packages here. Later ones wait until the returned server is closed. The system closes
+ * it at the latest when this process ends, so a killed start never blocks another.
+ */
+async function takeTurn() {
+  const name = `qorvelium-${createHash('sha256').update(root).digest('hex').slice(0, 16)}`
+  const address = isWindows ? `\\\\.\\pipe\\${name}` : join(tmpdir(), name)
+  const succeeds = (socket, event) =>
+    new Promise((resolve) => {
+      socket.once(event, () => resolve(true)).on('error', () => resolve(false))
+    })
+  for (let isAnnounced = false, failures = 0; ; ) {
+    const other = connect(address)
+    if (await succeeds(other, 'connect')) {
+      other.destroy()
+      if (!isAnnounced)
+        console.log('Another window is installing the program. This one waits until that is done ...')
+      isAnnounced = true
+      await setTimeout(500)
+      continue
+    }
+    const server = createServer((socket) => socket.destroy())
+    if (await succeeds(server.listen(address), 'listening')) return server
+    failures++
+    // Without a place for the socket, the program is installed all the same.
+    if (failures === 3) return undefined
+    // Another start may have opened the socket just now. Starts at the same moment wait differently long.
+    if (failures === 1) await setTimeout(1000 * Math.random())
+    // Except on Windows, the socket of a killed process leaves a file.
+    else await rm(address, { force: true }).catch(() => {})
+  }
 }
 
 const RETRY = `Check the internet connection, the free space on the disk, and whether you may write in the program's folder. Then start again.

@@ -106,6 +106,33 @@ it('an update on Windows waits until the program has been closed', notOnWindows,
   assert.deepEqual([code, version, existsSync(starter)], [5, '1.1.0', false])
 })
 
+it('a second start waits for the packages that the first one installs, and a killed start blocks none', async () => {
+  need('1.2.0')
+  write('scripts/permissions.ts', 'process.exit(5)')
+  const go = join(project, 'go')
+  const npm_execpath = npmWith('1.2.0')
+  const install = readFileSync(npm_execpath, 'utf8')
+  write(
+    'npm.cjs',
+    `while (process.argv[2] === 'install' && !require('node:fs').existsSync(${JSON.stringify(go)}))
+       Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 20)
+     ${install}`,
+  )
+  const begin = async () => {
+    const run = start([], { npm_execpath })
+    const [said] = await once(run.stdout, 'data')
+    return { run, said: String(said) }
+  }
+  const killed = await begin()
+  killed.run.kill('SIGKILL')
+  await once(killed.run, 'exit')
+  const starts = [await begin(), await begin()]
+  write('go', '')
+  const codes = await Promise.all(starts.map(async ({ run }) => (await once(run, 'exit'))[0]))
+  assert.deepEqual(codes, [5, 5])
+  assert.match(starts.map(({ said }) => said).join(''), /^Installing .+\nAnother window is installing .+\n$/)
+})
+
 it('keeps the previous packages if an update fails, and starts unless they are too old', async () => {
   write('node_modules/a/package.json', { version: '1.1.0' })
   for (const [needed, npm, code, version, reported] of [
