@@ -1,5 +1,6 @@
 /** Lets users who have forgotten their password choose a new one by a link, from an e-mail or the console of the server. */
 import { PRIMARY_ADMIN_ID } from '../../core/administrators.ts'
+import { nowUtc } from '../../core/dates.ts'
 import { normalizeLogin, textOf } from '../../core/text.ts'
 import { logAudit } from '../audit/recorder.ts'
 import { type Db, db, onBothFiles } from '../db/connections.ts'
@@ -146,10 +147,11 @@ export function resetPassword(token: unknown, newPassword: unknown): { success: 
     onBothFiles(
       (each) =>
         each.run(
-          `UPDATE users SET password_hash = ?, failed_login_attempts = 0, locked_until = NULL,
+          `UPDATE users SET password_hash = ?, password_changed_at = ?, failed_login_attempts = 0, locked_until = NULL,
            updated_at = datetime('now')
          WHERE id = ?`,
           hash,
+          nowUtc(),
           reset.user_id,
         ),
       file,

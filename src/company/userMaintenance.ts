@@ -1,3 +1,4 @@
+import { nowUtc } from '../../core/dates.ts'
 import { normalizeLogin, textOf } from '../../core/text.ts'
 import { isUserName } from '../../core/users.ts'
 import { effectiveStatus } from '../access/accounts.ts'
@@ -176,7 +177,12 @@ function changedPassword(sent: unknown) {
   const password = typeof sent === 'string' && !sent.trim() ? undefined : sent
   if (password === undefined || password === null) return {}
   if (!isPassword(password)) throw new Refusal('كلمة المرور الجديدة يجب أن لا تقل عن 6 أحرف.')
-  return { password_hash: hashPassword(password), failed_login_attempts: 0, locked_until: null }
+  return {
+    password_hash: hashPassword(password),
+    password_changed_at: nowUtc(),
+    failed_login_attempts: 0,
+    locked_until: null,
+  }
 }
 
 function assignRole(userId: string, role: CompanyRole | undefined): void {

@@ -4,6 +4,7 @@ import { mkdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { describe, it } from 'node:test'
 import { verifyPassword } from '../../../src/access/passwords.ts'
+import { updateCompanyUser } from '../../../src/company/userMaintenance.ts'
 import { deleteCompanies } from '../../../src/db/companyDeletion.ts'
 import { Connection } from '../../../src/db/connection.ts'
 import { centralDb, db } from '../../../src/db/connections.ts'
@@ -197,6 +198,31 @@ describe('a remote password reset', () => {
     replaceCommand(commandId, sealedFor(commandId, 'Nile-2029', 'user_before'))
     await client.pollRemoteCommands()
     assert.ok(hasPassword('Nile-2029'))
+  })
+
+  it('does not replace a newer password, even if the clock of the workstation is an hour ahead', async (test) => {
+    const HOUR_MS = 60 * 60_000
+    const atOffset = async (ms: number, work: () => unknown) => {
+      test.mock.timers.enable({ apis: ['Date'], now: Date.now() + ms })
+      await work()
+      test.mock.timers.reset()
+    }
+    const changePassword = (password: string) => updateCompanyUser(ctxOf(ADMIN), CLERK, { password })
+    const execute = () => client.pollRemoteCommands()
+
+    let commandId = ''
+    await atOffset(-HOUR_MS, () => {
+      ;({ commandId } = queue('Older-2030'))
+    })
+    changePassword('Newer-2030')
+    await execute()
+    assert.match(report(commandId).join(), /^FAILED,SUPERSEDED/)
+    assert.ok(hasPassword('Newer-2030'))
+
+    await atOffset(HOUR_MS, () => changePassword('Forgotten-2030'))
+    queue('Latest-2030')
+    await atOffset(HOUR_MS, execute)
+    assert.ok(hasPassword('Latest-2030'))
   })
 
   it('is ignored by a workstation that uses the database of another one', async () => {

@@ -168,7 +168,8 @@ export class DesktopCentralClient {
       return { commandId, success: true, replayed: true, status: 'APPLIED' }
     }
     try {
-      const targetUserId = resetPassword(command, this.#company.keys.resetSecret)
+      const issuedAt = this.#central.localTimeAt(command.issuedAt)
+      const targetUserId = resetPassword({ ...command, issuedAt }, this.#company.keys.resetSecret)
       this.#withLocalDatabase((file) => recordProcessed(file, command, targetUserId))
       console.log(`[RemoteCommands] ${command.targetUsername} has a new password.`)
       await this.#report({ commandId, status: 'APPLIED', targetUserId })

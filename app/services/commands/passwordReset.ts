@@ -1,4 +1,5 @@
 import { type PasswordResetClaims, temporaryPasswordFault } from '../../../core/commands/commands.ts'
+import { nowUtc } from '../../../core/dates.ts'
 import { hashPassword } from '../../../src/access/passwords.ts'
 import { PROCESSED_COMMANDS } from '../../../src/db/builtInTables.ts'
 import type { Connection } from '../../../src/db/connection.ts'
@@ -13,7 +14,7 @@ const FAULTS = {
 
 /**
  * Sets the new password of the user whom a command names, and returns the user's id. If it throws, nothing
- * has changed.
+ * has changed. `issuedAt` must be a time of this computer's clock.
  */
 export function resetPassword(command: PasswordResetClaims, secret: string | undefined): string {
   if (!secret) throw new Error('The installation has no reset secret.')
@@ -22,9 +23,10 @@ export function resetPassword(command: PasswordResetClaims, secret: string | und
   if (fault) throw new Error(FAULTS[fault])
   return withCompanyFile((file) => {
     const userId = requireUser(file, command)
+    assertNoNewerPassword(file, command, userId)
     const hash = hashPassword(password)
     file.transaction(() => {
-      setPassword(file, userId, hash)
+      setPassword(file, userId, hash, command.issuedAt)
       recordProcessed(file, command, userId)
     })
     return userId
@@ -53,12 +55,26 @@ function requireUser(file: Connection, command: PasswordResetClaims): string {
   )
 }
 
+/** A command waits for up to a day until the program is opened, and the user may have got another password meanwhile. */
+function assertNoNewerPassword(file: Connection, { issuedAt }: PasswordResetClaims, userId: string): void {
+  const newer = file.get(
+    'SELECT 1 FROM users WHERE id = ? AND password_changed_at > ? AND password_changed_at <= ?',
+    userId,
+    issuedAt,
+    // A later time comes from a clock that was wrong, and would block all commands until then.
+    nowUtc(),
+  )
+  if (newer) throw new Error('SUPERSEDED: حصل المستخدم على كلمة مرور أحدث بعد إرسال هذا الأمر، وهي لم تتغير.')
+}
+
 /** Also unlocks the account and ends the sessions of its user. */
-function setPassword(file: Connection, userId: string, hash: string): void {
+function setPassword(file: Connection, userId: string, hash: string, issuedAt: string): void {
   const { changes } = file.run(
-    `UPDATE users SET password_hash = ?, failed_login_attempts = 0, locked_until = NULL, updated_at = datetime('now')
+    `UPDATE users SET password_hash = ?, password_changed_at = ?, failed_login_attempts = 0, locked_until = NULL,
+       updated_at = datetime('now')
      WHERE id = ?`,
     hash,
+    issuedAt,
     userId,
   )
   if (!changes) throw new Error('DB_ERROR: فشل تحديث سجل المستخدم في قاعدة البيانات المحلية.')
