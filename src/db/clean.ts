@@ -27,6 +27,7 @@ export function cleanDatabase({ companies, users }: KeptRecords): void {
     deleteCompanies(centralDb, withBooks.filter(isRemoved), usersExcept(centralDb, users, withBooks))
     deletePlatformRecords(companies)
   }
+  reopenCompanies(companies)
   console.log('--- All demo and test companies, users, and transactions safely removed ---')
   console.log('--- Real companies, accounts, users, and platform SuperAdmins preserved ---')
 }
@@ -35,6 +36,19 @@ export function cleanDatabase({ companies, users }: KeptRecords): void {
 function deletePlatformRecords(keptCompanies: readonly string[]): void {
   const { sql, params } = not(inList('company_id', keptCompanies))
   for (const table of PLATFORM_RECORDS) db.run(`DELETE FROM ${table} WHERE ${sql}`, ...params)
+}
+
+/**
+ * Opens kept companies that the vendor has suspended on his own server. They may be given their file, and nobody could
+ * open them on their own computer. Where a platform administrator decides on them, they stay as they are.
+ */
+function reopenCompanies(ids: readonly string[]): void {
+  const files = [db, centralDb]
+  if (files.some((file) => file.get('SELECT 1 FROM users WHERE is_super_admin = 1'))) return
+  const { sql, params } = inList('id', ids)
+  // The next restore of a backup takes the status from the platform file.
+  for (const file of files)
+    file.run(`UPDATE companies SET status = 'ACTIVE' WHERE status <> 'DELETED' AND ${sql}`, ...params)
 }
 
 /** The id and name of each company, followed by the ids, user names and names of its users, as lines of text. */

@@ -115,6 +115,18 @@ describe('cleanDatabase', () => {
     ])
   })
 
+  it('reopens a suspended company unless the installation has a platform administrator', () => {
+    const files = [db, centralDb]
+    const statusesAfter = () => {
+      for (const file of files) file.run("UPDATE companies SET status = 'SUSPENDED' WHERE id = ?", COMPANY)
+      cleanDatabase({ companies: [COMPANY], users: [ADMIN] })
+      return files.map((file) => file.get('SELECT status FROM companies WHERE id = ?', COMPANY)?.status)
+    }
+    assert.deepEqual(statusesAfter(), ['SUSPENDED', 'SUSPENDED'])
+    for (const file of files) file.run('DELETE FROM users WHERE id = ?', PLATFORM_ADMIN)
+    assert.deepEqual(statusesAfter(), ['ACTIVE', 'ACTIVE'])
+  })
+
   it('deletes nothing if a given id does not exist, or if none is given, and says which there are', () => {
     const clean = (...options: string[]) =>
       String(spawnSync(process.execPath, ['scripts/clean.ts', ...options]).stderr)
