@@ -57,6 +57,12 @@ it('databases and their folders, also old ones, are only readable by their owner
   assert.deepEqual(modes, [0o600, 0o700, 0o600, 0o700, 0o755])
 })
 
+it('says in one line what to do if the program may not write in its folder', notOnWindows, () => {
+  // Nobody can create a folder here, not even root.
+  const { stderr } = inNewProcess('', { QORVELIUM_HOME: '/sys/qorvelium' })
+  assert.match(stderr, /^You may not write .+ QORVELIUM_HOME.+\n$/)
+})
+
 describe('the active database', () => {
   const find = (env: Record<string, string>) => inNewProcess('console.log(db.getActivePath())', env)
 

@@ -41,7 +41,16 @@ let activePath: string | undefined
 let companyConnection: Connection | undefined
 let platformConnection: Connection | undefined
 
-mkdirSync(DEFAULT_DB_DIR, { recursive: true, mode: 0o700 })
+try {
+  mkdirSync(DEFAULT_DB_DIR, { recursive: true, mode: 0o700 })
+} catch (error) {
+  const { code = '' } = error as NodeJS.ErrnoException
+  if (!['EACCES', 'EPERM', 'EROFS'].includes(code)) throw error
+  console.error(
+    `You may not write in the folder of the program's data. Move the program to a folder of your own, or name another one in QORVELIUM_HOME. Now it is: ${DEFAULT_DB_DIR}`,
+  )
+  process.exit(1)
+}
 
 /** The file that holds the company's data. It is determined once and kept until `switchDatabase`. */
 export function getActiveDbPath(): string {

@@ -71,22 +71,27 @@ export function listen(): Promise<Server> {
     process.exit(1)
   }
   server.on('error', end)
-  const open = () => {
+  const openPort = (opened: TcpServer, address: string | undefined, onOpened?: () => void) => {
     try {
-      // Without a host name, the server listens on IPv4 and IPv6. Browsers try IPv6 first.
-      server.listen(port, firstListeningAddress())
+      opened.listen(port, address, onOpened)
     } catch (error) {
       // `listen` throws at once if the number is no valid port.
       void end(error as Error)
     }
   }
+  // Without a host name, the server listens on IPv4 and IPv6. Browsers try IPv6 first.
+  const open = () => openPort(server, firstListeningAddress())
   // Windows opens a port at one address even if another program has it at all addresses, and would lead that
   // program's clients here.
   if (process.platform === 'win32' && onlyHost())
     void identifyServer(`http://${LOOPBACK}:${port}`, OTHER_SERVER_TIMEOUT_MS).then((other) =>
       other ? end(Object.assign(new Error(other), { code: 'EADDRINUSE' })) : open(),
     )
-  else open()
+  // It also opens a port at all addresses if a server with `HOST` has it at this one.
+  else if (process.platform === 'win32') {
+    const probe = createTcpServer().on('error', end)
+    openPort(probe, LOOPBACK, () => probe.close(open))
+  } else open()
   return new Promise((resolve) =>
     server.on('listening', () => {
       const host = onlyHost()
