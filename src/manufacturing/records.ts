@@ -163,7 +163,10 @@ export interface ProductionMaterialLine {
   /** Average cost per unit of what was issued; the planned cost before the first issue. */
   unit_cost: number
   total_cost: number
-  /** The part of `total_cost` that went into finished goods. */
+  /**
+   * The part of `total_cost` that went into finished goods while the order was not complete. The last receipt takes all that
+   * is left and does not add to it, so a complete order has used more.
+   */
   used_cost: number
   lot_id: string | null
   status: MaterialLineStatus

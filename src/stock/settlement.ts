@@ -122,6 +122,7 @@ function settle(yearChanges: YearChanges): void {
   const day = entryDay?.date ?? dayInYear(companyId, yearId, yearChanges.cause.day)
   for (const { productId, savedOnSales } of repriced) addSaleCost(companyId, productId, day, -savedOnSales)
   if (!needsBooking) return
+  // No month of the year is open. The amounts wait for the next entry of their accounts.
   if (isReassigned && !entryDay)
     for (const { accountId, amount } of accounts) storeWaitingAmount({ companyId, accountId, yearId }, amount)
   else

@@ -1,6 +1,16 @@
 /**
  * The field that searches for a record. It keeps the last choice while the user types a text to replace it.
  * `pickerSearch.ts` lists the rows for that text.
+ *
+ * Example: an invoice line has the product "Tea". The user types the code "C10" over it and presses Enter at once.
+ *
+ * 1. The first letter begins a choice (`#typedChoice`) and a search. "Tea" is still the chosen row.
+ * 2. The products are still loading, so Enter moves the focus to the quantity at once. The field waits for the search
+ *    (`#awaitedSearch`), and so does the form.
+ * 3. The search finds "Coffee" with this code. `#endTyping` chooses it, and the form fills in its price. What the user has
+ *    typed into other fields since step 1 stays (`fillIn.ts`).
+ *
+ * If no product has the code, the text stays and is marked as invalid.
  */
 import { keepLatinNames, latinDigits, withoutDirectionMarks } from '../../core/text.ts'
 import { focusAndSelect } from './fields.ts'

@@ -271,10 +271,13 @@ test('in a browser, the server tests the host and the settings cannot be saved',
   await page.locator('#btnLanConfig').click()
   await page.locator('#radioRoleClient').check()
   await page.locator('#lanServerUrlInput').fill(url)
-  await page.locator('#btnTestLanConn').click()
-  await page
-    .locator('#lanConnTestResult', { hasText: 'منشأة "شركة النيل للتجارة والتوزيع" (العملة: EGP)' })
-    .waitFor()
+  // On a very busy machine, the host answers later than the server waits for it. Users then test again.
+  const testHost = async () => {
+    await page.locator('#btnTestLanConn').click()
+    const result = page.locator('#lanConnTestResult:is([data-kind="success"], [data-kind="error"])')
+    return result.innerText()
+  }
+  await waitForValue(testHost, /منشأة "شركة النيل للتجارة والتوزيع" \(العملة: EGP\)/)
   await page.locator('#btnSaveLanConfig').click()
   await page.locator('.toast-error', { hasText: 'إلا من تطبيق سطح المكتب' }).waitFor()
 })

@@ -112,7 +112,8 @@ function readQuantity(order: ProductionOrderDetails, data: RequestData): number 
 /**
  * Returns the cost that received goods take out of work in progress, and adds their share of each material to
  * its `used_cost`. The cost of a material is spread over the pieces that the issued quantity is enough for,
- * all other costs over the pieces still to be made. The last goods take everything that is left.
+ * all other costs over the pieces still to be made. The last goods take everything that is left, and `used_cost` stays as
+ * it is.
  */
 function absorbCost(order: ProductionOrderDetails, quantity: number): number {
   const held = heldInWip(order.id)
