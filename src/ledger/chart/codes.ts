@@ -1,6 +1,7 @@
 import { type CodeSequence, nextFreeCode } from '../../db/codes.ts'
 import { db } from '../../db/connections.ts'
-import { getAccount } from './accounts.ts'
+import { type Account, type AccountType, getAccount, getKnownAccount, knownCode } from './accounts.ts'
+import { UNIVERSAL_CHART_OF_ACCOUNTS } from './templateChart.ts'
 
 /**
  * Numbering of the accounts below a parent. Numbers start at 1. Skipped numbers are not used later, unless
@@ -72,6 +73,24 @@ export function deletedAccountCodes(companyId: string): string[] {
     companyId,
   )
   return rows.map(({ code }) => code)
+}
+
+/**
+ * Whether a new account takes the place of one that the company has deleted from the template: it has the same code and
+ * type, and a group to which the code belongs. Cash boxes and banks are left out, because a new one just gets the next free
+ * code.
+ */
+export function replacesDeleted(
+  companyId: string,
+  { code, type, parent }: { code: string; type: AccountType; parent: Account | undefined },
+): boolean {
+  const group = parent && knownCode(parent)
+  return (
+    Boolean(group && code.startsWith(group)) &&
+    !code.startsWith('121') &&
+    UNIVERSAL_CHART_OF_ACCOUNTS.some((deleted) => deleted.code === code && deleted.type === type) &&
+    !getKnownAccount(companyId, code)
+  )
 }
 
 export function rememberDeletedCode(companyId: string, code: string): void {

@@ -323,3 +323,13 @@ it('refuses to deactivate root accounts, but activates them', () => {
   assert.equal(toggleAccountActive(ctx, idOf('121003'), false).is_active, 0)
   assert.equal(getAccountByCode(COMPANY, '121003')?.is_active, 0)
 })
+
+it('recognises an account that was deleted and added again, but no other use of its code', () => {
+  const addAgain = (code: string, below: string, type = 'EXPENSE') => {
+    deleteAccount(ctx, idOf(code))
+    return createAccount(ctx, { code, name_ar: 'مرتبات', type, parent_id: idOf(below) }).known_as
+  }
+  assert.equal(addAgain('321000', '321'), null)
+  assert.equal(addAgain('325000', '327'), '')
+  assert.equal(addAgain('121004', '121', 'ASSET'), '')
+})

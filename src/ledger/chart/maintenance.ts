@@ -20,11 +20,12 @@ import {
   knownCode,
 } from './accounts.ts'
 import { AccountTree } from './accountTree.ts'
-import { rememberDeletedCode } from './codes.ts'
+import { rememberDeletedCode, replacesDeleted } from './codes.ts'
 import { checkAccountDeletionSafety } from './deletion.ts'
 import { isGuaranteed } from './guaranteed.ts'
 import { GROUP, GUARANTEED } from './guaranteedChart.ts'
 import { KINDS, type Kind } from './holders.ts'
+import { getRoot121Account, paymentAccounts } from './paymentAccounts.ts'
 import { assignMissingParents, matchesParentType } from './template.ts'
 
 /** Account data from a form. Missing fields were not on the form. */
@@ -56,13 +57,14 @@ export function createAccount(ctx: Ctx, data: AccountData): Account {
   if (getAccountByCode(companyId, code)) throw new Refusal(`كود الحساب (${data.code}) مسجل بالفعل.`)
   const parent = findParent(companyId, data.parent_id)
   if (parent) assertMatchesParentType(parent, type)
+  if (parent) assertNoUsedTill(parent)
 
   const is_parent = flag(data.is_parent) ?? 0
   const account = db.transaction(() => {
     if (parent) updateRow('accounts', parent.id, GROUP)
     const { id } = insertAccount(companyId, {
       code,
-      known_as: '',
+      known_as: replacesDeleted(companyId, { code, type, parent }) ? undefined : '',
       name_ar,
       name_en: textOf(data.name_en),
       type,
@@ -95,6 +97,7 @@ export function updateAccount(ctx: Ctx, id: string, data: AccountData): Account 
   const type = textOf(data.type) ? readType(data.type) : account.type
   const isMoved = parent !== undefined && parent.id !== account.parent_id
   if (parent && (isMoved || type !== account.type)) assertMatchesParentType(parent, type)
+  if (parent && isMoved) assertNoUsedTill(parent)
   if (type !== account.type) {
     if (!isMoved) assertUnused(id)
     assertNotOfHolder(account)
@@ -197,6 +200,19 @@ function assertMatchesParentType(parent: Account, type: AccountType): void {
   if (matchesParentType(parent, type)) return
   throw new Refusal(
     `نوع الحساب لا يتفق مع نوع حسابه الرئيسي (${parent.code} - ${parent.name_ar}). اختر لهما النوع نفسه، أو غيّر النوع والحساب الرئيسي معاً.`,
+  )
+}
+
+/**
+ * Refuses accounts below a cash box or bank that has movements. It would become a group, which can neither receive money
+ * nor pay out what it holds.
+ */
+function assertNoUsedTill({ id, company_id, code, name_ar }: Account): void {
+  if (!paymentAccounts(company_id).some((account) => account.id === id)) return
+  if (!db.get('SELECT 1 FROM journal_lines WHERE account_id = ?', id)) return
+  const group = getRoot121Account(company_id)
+  throw new Refusal(
+    `الحساب (${code} - ${name_ar}) خزينة أو بنك عليه حركات، ولو تبعه حساب آخر لما أمكن القبض فيه ولا الصرف منه. اختر الحساب الرئيسي (${group?.code} - ${group?.name_ar}) للخزينة الجديدة.`,
   )
 }
 
