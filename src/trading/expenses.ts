@@ -12,6 +12,7 @@ import { businessDate } from '../http/dates.ts'
 import { Refusal } from '../http/refusal.ts'
 import type { RequestData } from '../http/requestFields.ts'
 import { type Account, getAccount, getOrCreateAccount } from '../ledger/chart/accounts.ts'
+import { validatePaymentAccount } from '../ledger/chart/paymentAccounts.ts'
 import { buildDateColumnFyClause, getEffectiveFiscalYear } from '../ledger/fiscal/context.ts'
 import { assertOpenFor } from '../ledger/fiscal/postingGate.ts'
 import { writeDocumentEntry } from './entries.ts'
@@ -132,7 +133,14 @@ export function createExpense(ctx: Ctx, data: RequestData): Expense {
           debit: amount,
           memo,
         },
-        { account: () => choosePaymentAccount(companyId, expense.payment_method), credit: amount, memo },
+        {
+          account: () =>
+            data.payment_account_id
+              ? validatePaymentAccount(companyId, data.payment_account_id)
+              : choosePaymentAccount(companyId, expense.payment_method),
+          credit: amount,
+          memo,
+        },
       ],
     })
     auditBy(ctx, {
@@ -146,12 +154,17 @@ export function createExpense(ctx: Ctx, data: RequestData): Expense {
   })
 }
 
+/**
+ * The account for a category. If the company has deleted it, the first expense account outside the cost of sales takes
+ * its place, so that gross profit stays right.
+ */
 function expenseAccount(companyId: string, category: string): Account {
   const found = ACCOUNTS.find(([words]) => words.some((word) => category.includes(word)))
   const [, code, name_ar] = found as (typeof ACCOUNTS)[number]
   const anyExpense = () =>
     db.get<Account>(
       `SELECT * FROM accounts WHERE company_id = ? AND type = 'EXPENSE' AND is_posting = 1 AND known_as IS NOT ''
+         AND COALESCE(category, '') NOT IN ('COST_OF_GOODS_SOLD', 'COST_OF_SALES')
        ORDER BY code LIMIT 1`,
       companyId,
     )

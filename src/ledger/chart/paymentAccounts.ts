@@ -21,7 +21,11 @@ export function getRoot121Account(companyId: string): Account | undefined {
   )
 }
 
-/** Cash and bank accounts by code, with their stored balances. */
+/**
+ * Cash and bank accounts by code, with their stored balances. Forms propose the
+ * first account, and expenses are paid from it. So those that users have added come last, unless the company uses no
+ * other of the kind.
+ */
 export function paymentAccounts(companyId: string): Account[] {
   const root = getRoot121Account(companyId)
   return db.all<Account>(
@@ -29,7 +33,13 @@ export function paymentAccounts(companyId: string): Account[] {
        SELECT ? UNION SELECT child.id FROM accounts child JOIN money ON child.parent_id = money.id
      )
      SELECT accounts.* FROM money CROSS JOIN accounts USING (id)
-     WHERE company_id = ? AND id <> ? AND is_posting = 1 AND is_parent = 0 AND is_active = 1 ORDER BY code`,
+     WHERE company_id = ? AND id <> ? AND is_posting = 1 AND is_parent = 0 AND is_active = 1
+     ORDER BY known_as IS '' AND EXISTS (
+       SELECT 1 FROM money JOIN accounts other ON other.id = money.id
+       WHERE other.known_as IS NOT '' AND other.is_active = 1
+         AND other.category = IIF(accounts.category = 'BANK' OR accounts.name_ar LIKE '%بنك%', 'BANK', 'CASH')
+         AND EXISTS (SELECT 1 FROM journal_lines WHERE account_id = other.id)
+     ), code`,
     root?.id,
     companyId,
     root?.id,

@@ -457,7 +457,11 @@ it('an expense is booked to the account that matches its category', () => {
     [{ category: 'فاتورة كهرباء', payment_method: 'TRANSFER' }, '323000', '121004'],
     [{ category: 'متنوع' }, '320000', '121000'],
     [{ category: 'رواتب', account_id: idOf('328000') }, '328000', '121000'],
+    [{ category: 'إيجارات', payment_account_id: idOf('121001') }, '322000', '121001'],
+    // The account of this category was deleted.
+    [{ category: 'نثريات' }, '320000', '121000'],
   ]
+  db.run("DELETE FROM accounts WHERE code = '329000'")
   for (const [data, ...codes] of cases) {
     const { id, expense_number } = createExpense(ctx, { amount: '12.5', date: '2026-03-01', ...data })
     const entry = db.get<{ id: string; entry_number: string }>(

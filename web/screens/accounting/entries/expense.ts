@@ -18,6 +18,11 @@ import {
 import { missingRight } from '../../../shell/listRights.ts'
 import { addMembers } from '../../../shell/modules.ts'
 import { withRight } from '../../../shell/session.ts'
+import {
+  loadPaymentAccounts,
+  pairPaymentFields,
+  paymentAccountOptions,
+} from '../../trade/editors/paymentAccounts.ts'
 import { accountingChanged } from '../changes.ts'
 
 const WAGES = 'رواتب'
@@ -36,10 +41,14 @@ interface ExpenseFields {
   category: string
   amount: string
   payment_method: string
+  payment_account_id?: string
   description: string
 }
 
 export async function openAddExpenseModal(): Promise<void> {
+  const accounts = await loadPaymentAccounts()
+  // The server knows which of its own accounts pays, but not what a company uses those for that it has added.
+  const hasOwnAccounts = accounts.some(({ known_as }) => known_as === '')
   const saved = await openForm<ExpenseFields, object>({
     title: 'تسجيل سند صرف ومصروف',
     icon: 'plus',
@@ -64,6 +73,15 @@ export async function openAddExpenseModal(): Promise<void> {
         label: 'طريقة السداد',
         options: selectOptions(EXPENSE_METHODS, { stored: 'CASH' }),
       })}
+      ${
+        hasOwnAccounts &&
+        selectField({
+          id: 'payment_account_id',
+          label: 'حساب الخزينة أو البنك',
+          required: true,
+          options: paymentAccountOptions(accounts),
+        })
+      }
       ${textareaField({
         id: 'description',
         label: 'البيان والملاحظات',
@@ -74,6 +92,11 @@ export async function openAddExpenseModal(): Promise<void> {
     submit: { label: 'حفظ المصروف', busy: 'جاري الحفظ...' },
     onOpen: (form) => {
       preventPostingByEnter(form)
+      if (hasOwnAccounts)
+        pairPaymentFields(
+          form.elements.namedItem('payment_method') as HTMLSelectElement,
+          'payment_account_id',
+        )
       const category = form.elements.namedItem('category') as HTMLSelectElement
       const note = form.querySelector('#accrued-wages') as HTMLElement
       category.addEventListener('change', () => warnOfAccruedWages(note, category.value))

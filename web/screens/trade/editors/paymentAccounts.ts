@@ -59,8 +59,16 @@ export async function loadPaymentAccounts(): Promise<Row[]> {
 
 const BANK_CODES = /^(1020$|121004|121005|121006|1211)/
 
-const kindOf = ({ category, code, name_ar }: Row): 'BANK' | 'CASH' =>
-  category === 'BANK' || BANK_CODES.test(code) || name_ar?.includes('بنك') ? 'BANK' : 'CASH'
+/** "كاش" only at the beginning, because "فودافون كاش" is a wallet. */
+const CASH_NAMES = /خزي?ن[ةه]|صندوق|عهد[ةه]|نقدي|درج|كاشير|^كاش/
+
+/** The kind of an account that could be a bank or a cash box, such as "CIB". It fits every method. */
+const EITHER = ''
+
+function kindOf({ category, code, name_ar }: Row): 'BANK' | 'CASH' | typeof EITHER {
+  if (category === 'BANK' || BANK_CODES.test(code) || name_ar?.includes('بنك')) return 'BANK'
+  return category === 'CASH' || code === '1010' || CASH_NAMES.test(name_ar) ? 'CASH' : EITHER
+}
 
 export const paymentAccountOptions = (accounts: readonly Row[]): Html =>
   html`${accounts.map((account) => {
@@ -98,7 +106,9 @@ function onPaymentAccountChange(method: HTMLSelectElement, accounts: HTMLSelectE
 /** Keeps payment method and account consistent when either changes. */
 export function pairPaymentFields(method: HTMLSelectElement, accountsId = 'pmt-account-id'): void {
   const accounts = document.getElementById(accountsId) as HTMLSelectElement
-  method.addEventListener('change', () => onPaymentMethodChange(method, accountsId))
+  method.addEventListener('change', () => {
+    if (accounts.selectedOptions[0]?.dataset.kind !== EITHER) onPaymentMethodChange(method, accountsId)
+  })
   accounts.addEventListener('change', () => onPaymentAccountChange(method, accounts))
 }
 
