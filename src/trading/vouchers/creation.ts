@@ -66,6 +66,10 @@ export function createPayment(
     : choosePaymentAccount(companyId, method)
   const counterpart = findCounterpart(companyId, kind, data)
   const { party, account, invoice } = counterpart
+  if (account?.id === accountId)
+    throw new Refusal(
+      `الطرف المقابل هو الخزينة أو البنك نفسه (${account.name_ar}). يرجى اختيار الحساب الذي قُبض منه المبلغ أو صُرف له.`,
+    )
   const isCovered = invoice || (account ? isCoveredBySide(kind, account) : party)
   if (!internal && !isCovered) assertHasAnyKey(ctx, ['accounting.journal.create'])
   const request = { kind, amount, date, method, accountId, counterpart, isAtOnce }

@@ -40,9 +40,11 @@ export async function loadCounterparts(
   parties: readonly Party[],
 ): Promise<readonly Counterpart[]> {
   if (missingRight('tenant/accounts')) return parties.filter(({ account_id }) => account_id)
-  const accounts = (await loadRows<Account>('accounts')).filter(isPosting)
-  if (hasPermission('accounting.journal.create')) return accounts
   const ofParties = new Set(parties.flatMap((party) => [party.account_id, party.advance_account_id]))
+  const accounts = (await loadRows<Account>('accounts')).filter(
+    (account) => isPosting(account) && (account.is_active || ofParties.has(account.id)),
+  )
+  if (hasPermission('accounting.journal.create')) return accounts
   return accounts.filter(
     ({ id, type: kind }) => ofParties.has(id) || (type === 'CUSTOMER_RECEIPT' && kind === 'REVENUE'),
   )

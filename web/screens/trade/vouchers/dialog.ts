@@ -109,6 +109,7 @@ class VoucherEditor {
         const { id, name_ar } = accountOf(row)
         return party.account_id ? id === party.account_id : name_ar === party.name
       })
+    const ofParties = new Set(this.#parties.map(({ account_id }) => account_id))
     return createPicker<Counterpart>({
       id: 'pmt-account-search-input',
       name: 'counterAccountId',
@@ -117,9 +118,12 @@ class VoucherEditor {
       rows: this.#counterparts,
       show: counterpartOption,
       choosesBestMatch: true,
+      // A company that is both customer and supplier has two accounts of the same name. The one whose invoices this
+      // voucher pays comes first.
       rank: (row, words) => {
-        const score = accountScore(accountOf(row), words.join(' '))
-        return score > 0 ? -score : null
+        const account = accountOf(row)
+        const score = accountScore(account, words.join(' '))
+        return score > 0 ? -score - (ofParties.has(account.id) ? 0.5 : 0) : null
       },
       chosen: partyRow ?? null,
       onChoose: (row) => this.#chooseAccount(row),
