@@ -221,7 +221,7 @@ describe('entries of users', () => {
     entry('JE-SALES-9', 'MANUAL')
     entry('JE-6', 'MANUAL', { reference_id: 'inv' })
     entry('JE-7', 'MANUAL', { notes: 'AUTOMATED_PRODUCT_OPENING' })
-    entry('JE-8', 'OPENING', { description: 'رصيد مخزني افتتاحي للصنف' })
+    entry('JE-8', 'OPENING', { description: 'رصيد مخزني افتتاحي - صنف: أرز (RICE)' })
     entry('JE-9', 'MANUAL')
     add('stock_moves', 'sm', { product_id: 'rice', type: 'IN', reference_id: 'JE-9' })
     entry('JE-10', 'MANUAL', { date: '2025-02-01' })

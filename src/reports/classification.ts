@@ -103,7 +103,13 @@ const RULES: Readonly<Record<string, readonly Rule[]>> = {
       section: 'CASH_AND_EQUIVALENTS',
       code: /^121/,
       category: /^(CASH|BANK)$/,
+    },
+    // In the groups 124 to 129, only if the name begins so: "Cheques under collection - National Bank" is no money yet.
+    {
+      order: 110,
+      section: 'CASH_AND_EQUIVALENTS',
       name: /نقدية|بنك|خزينة/,
+      and: { code: /^(?!12[4-9])/, name: /^(نقدية|بنك|خزينة)/ },
     },
     { order: 120, section: 'TRADE_RECEIVABLES', name: /مدينون|عملاء/ },
     { order: 130, section: 'INVENTORY', name: /مخزون|بضاعة/ },

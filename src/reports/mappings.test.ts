@@ -41,6 +41,7 @@ it('classifies accounts by code, category and name, in this order', () => {
     ['ASSET', '122000001', 'بنك الدلتا', 'TRADE_RECEIVABLES', 120, 0],
     ['ASSET', '123001', 'مخزن خزينة الفرع', 'INVENTORY', 130, 0],
     ['ASSET', '125', 'بنك الدلتا', 'CASH_AND_EQUIVALENTS', 110, 0],
+    ['ASSET', '127', 'شيكات تحت التحصيل - بنك الدلتا', 'OTHER_CURRENT_ASSETS', 150, 0],
     ['LIABILITY', '221000', 'مخصص', 'ACCUMULATED_DEPRECIATION', 220, 1],
     ['LIABILITY', '222', 'قرض', 'NON_CURRENT_LIABILITIES', 350, 0],
     ['LIABILITY', '234', 'موردون ضريبة', 'TRADE_PAYABLES', 310, 0],

@@ -249,6 +249,7 @@ describe('stock reports', () => {
       quantityOnHand: 120,
       potentialRevenue: 600,
     })
+    updateRow('products', BREAD, { name: 'خبز - عبوة 5 أرغفة' })
     const everywhere = await report('fg-valuation', { showZeroStock: 'true' })
     assert.deepEqual(new Set(everywhere.rows.map(({ warehouseId }) => warehouseId)), new Set([STORE, SHOP]))
     assert.equal(everywhere.summary.totalFinishedProductsCount, 1)

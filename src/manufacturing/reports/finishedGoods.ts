@@ -69,10 +69,10 @@ export function getFinishedGoodsInventoryValuation(run: ReportRun) {
 
 const FINISHED = ['FINISHED_GOODS', 'FINISHED_GOOD', 'PRODUCT']
 const PACKAGING_CATEGORY = /تعبئ|تغليف|packaging|packing/i
-const PACKAGING_NAME = /كرتون|شريط|عبوة|بكر/
 
-const isFinished = ({ item_type, category, name }: ReportProduct): boolean =>
-  FINISHED.includes(item_type ?? '') && !PACKAGING_CATEGORY.test(category ?? '') && !PACKAGING_NAME.test(name)
+/** Names do not count: "عصير - عبوة 1 لتر" and "زيت زيتون بكر" are no packaging. */
+const isFinished = ({ item_type, category }: ReportProduct): boolean =>
+  FINISHED.includes(item_type ?? '') && !PACKAGING_CATEGORY.test(category ?? '')
 
 /** Finished goods of the orders that match the filters. */
 function finishedProducts(run: ReportRun): ReportProduct[] {
