@@ -101,6 +101,7 @@ export function updateAccount(ctx: Ctx, id: string, data: AccountData): Account 
   if (type !== account.type) {
     if (!isMoved) assertUnused(id)
     assertNotOfHolder(account)
+    if ([type, account.type].some(countsForProfit)) assertNotInClosedYear(account)
   }
 
   return auditChange(ctx, auditTargetOf('UPDATE_ACCOUNT', account), () => {
@@ -229,6 +230,28 @@ function assertUnused(id: string): void {
   if (!used) return
   throw new Refusal(
     'لا يمكن تغيير نوع حساب عليه قيود أو تتبعه حسابات أخرى إلا بنقله في الخطوة نفسها إلى حساب رئيسي من النوع الجديد.',
+  )
+}
+
+const countsForProfit = (type: AccountType): boolean => type === 'REVENUE' || type === 'EXPENSE'
+
+/** Refuses to change the type of an account with entries in a closed year, because its profit would change. */
+function assertNotInClosedYear(account: Account): void {
+  const branch = [...new AccountTree(readAccounts(account.company_id)).branch(account)]
+  const { sql, params } = inList(
+    'line.account_id',
+    branch.map(({ id }) => id),
+  )
+  const closed = db.get<{ name: string }>(
+    `SELECT year.name FROM journal_lines line JOIN journal_entries entry ON entry.id = line.entry_id
+     JOIN fiscal_years year ON year.company_id = entry.company_id AND year.is_closed
+       AND entry.date BETWEEN year.start_date AND year.end_date
+     WHERE ${sql} LIMIT 1`,
+    ...params,
+  )
+  if (!closed) return
+  throw new Refusal(
+    `على الحساب قيود في السنة المغلقة (${closed.name})، وتغيير نوعه يغير أرباحها. أنشئ حساباً جديداً من النوع الصحيح واستخدمه من الآن، أو أعد فتح السنة أولاً.`,
   )
 }
 
