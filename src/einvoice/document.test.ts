@@ -41,7 +41,7 @@ describe('amounts', () => {
       shared.map((one) => [one.netTotal, one.taxableItems[0].amount, one.taxableItems[0].subType]),
       [
         [270, 37.8, 'V009'],
-        [90, 0, 'V001'],
+        [90, 0, 'V003'],
         [0, 0, 'V009'],
       ],
     )

@@ -5,7 +5,9 @@ import { numberOrZero } from '../../core/numbers.ts'
 import { textOf } from '../../core/text.ts'
 import { mapToIanaTimezone } from '../../core/timezones.ts'
 import { type CompanyLocalization, getCompanyLocalizationConfig } from '../company/localization.ts'
+import { findOwned } from '../db/owned.ts'
 import { Refusal } from '../http/refusal.ts'
+import { isExternalSector } from '../ledger/chart/guaranteed.ts'
 import { getInvoice, type InvoiceAnswer } from '../trading/invoices/reading.ts'
 import { SIDES } from '../trading/sides.ts'
 import { canonicalText } from './canonical.ts'
@@ -185,13 +187,15 @@ function exchangeRate({ currency }: CompanyLocalization, options: DocumentOption
 }
 
 function termsOf(
-  { lines, discount_amount, tax_inclusive }: InvoiceAnswer,
+  { company_id, customer_id, lines, discount_amount, tax_inclusive }: InvoiceAnswer,
   { currency, defaultTaxRate }: CompanyLocalization,
   taxpayerId: string,
   rate: number,
 ): LineTerms {
   const lineDiscounts = lines.reduce((total, line) => total + numberOrZero(line.discount_amount), 0)
+  const customer = findOwned<{ sector: string | null }>('customers', company_id, customer_id)
   return {
+    isExport: isExternalSector(customer?.sector),
     taxpayerId,
     currency,
     rate,

@@ -25,11 +25,23 @@ export interface EtaLine {
   itemsDiscount: 0
   /** `rate` is in per cent. */
   discount: { rate: number; amount: number }
-  taxableItems: [{ taxType: 'T1'; amount: number; subType: 'V001' | 'V009'; rate: number }]
+  taxableItems: [{ taxType: 'T1'; amount: number; subType: SubType; rate: number }]
+}
+
+/** The authority's kinds of value-added tax: export, exempt, standard rate, other rates. */
+type SubType = 'V001' | 'V003' | 'V009' | 'V010'
+
+const STANDARD_RATE = 14
+
+function subTypeOf(taxRate: number, isExport: boolean): SubType {
+  if (taxRate === 0) return isExport ? 'V001' : 'V003'
+  return taxRate === STANDARD_RATE ? 'V009' : 'V010'
 }
 
 /** Values that all lines of an invoice share. */
 export interface LineTerms {
+  /** The customer is abroad. */
+  isExport: boolean
   taxpayerId: string
   currency: string
   /** Egyptian pounds per unit of `currency`. */
@@ -72,7 +84,9 @@ export function etaLine(line: InvoiceLineAnswer, position: number, terms: LineTe
     netTotal,
     itemsDiscount: 0,
     discount: { rate: salesTotal > 0 ? etaRound5((discount / salesTotal) * 100) : 0, amount: discount },
-    taxableItems: [{ taxType: 'T1', amount: tax, subType: taxRate === 0 ? 'V001' : 'V009', rate: taxRate }],
+    taxableItems: [
+      { taxType: 'T1', amount: tax, subType: subTypeOf(taxRate, terms.isExport), rate: taxRate },
+    ],
   }
 }
 
