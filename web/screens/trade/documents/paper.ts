@@ -202,13 +202,10 @@ function totals(side: Side, invoice: Complete): Html {
   const decimals = getDecimalPlaces()
   const lineDiscounts = sum(lines, 'discount_amount', decimals)
   const lineTaxes = sum(lines, 'tax_amount', decimals)
-  const share =
-    side === 'sales'
-      ? discountShare(
-          { subtotal: containsTax ? subtotal - tax : subtotal, discount, lineDiscounts, lineTaxes },
-          decimals,
-        )
-      : { base: 0, tax: 0 }
+  // Only a discount on prices that contain tax has a part that is tax. Otherwise it is deducted before tax.
+  const share = containsTax
+    ? discountShare({ subtotal: subtotal - tax, discount, lineDiscounts, lineTaxes }, decimals)
+    : { base: 0, tax: 0 }
   const rows: [label: string, value: string, look?: string][] = [['المجموع قبل الخصم:', money(gross)]]
   if (discount > 0) rows.push(['إجمالي الخصم المسموح به:', `-${money(discount)}`])
   if (discount > 0 && share.tax > 0) {
