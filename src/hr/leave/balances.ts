@@ -128,7 +128,7 @@ function refreshBalances(companyId: string, scope: BalanceScope, employeeConditi
 
 /**
  * Creates missing balances with the days that are granted at the start of a year. Existing balances without
- * granted days get them as well.
+ * granted days get them as well, unless a user has set them to 0.
  */
 function grantMissingDays(companyId: string, scope: BalanceScope, condition = 'TRUE'): void {
   const { year, employee_id, leave_type_id } = scope
@@ -140,7 +140,8 @@ function grantMissingDays(companyId: string, scope: BalanceScope, condition = 'T
      LEFT JOIN employee_leave_balances balance ON balance.company_id = employee.company_id
        AND balance.employee_id = employee.id AND balance.leave_type_id = type.id AND balance.year = ?
      WHERE employee.company_id = ? AND ${condition} AND ${scopeCondition.sql}
-       AND (balance.id IS NULL OR (balance.accrued_days = 0 AND balance.manual_adjustment_days = 0))`,
+       AND (balance.id IS NULL OR (balance.accrued_days = 0 AND balance.manual_adjustment_days = 0
+         AND balance.last_accrual_date IS NULL))`,
     year,
     companyId,
     ...scopeCondition.params,
