@@ -51,6 +51,9 @@ export function currencyUnits(code: string): CurrencyUnits {
   return CURRENCY_METADATA[code] ?? unnamed
 }
 
+/** The number of decimals of amounts, such as 3 for a dinar of 1000 fils. */
+export const currencyDecimals = (code: string): number => Math.log10(currencyUnits(code).factor)
+
 const EGYPT = ['eg', 'egy']
 
 /** Whether Egyptian rules apply to a company. If it names no country, its currency decides. */

@@ -1,4 +1,5 @@
 /** Creates new companies, for the setup and for the sign-up. */
+import { currencyDecimals } from '../../core/currency.ts'
 import { nowUtc } from '../../core/dates.ts'
 import { generateId, hashPassword } from '../access/passwords.ts'
 import type { Company } from '../access/types.ts'
@@ -32,6 +33,12 @@ export const DEFAULT_SETTINGS: readonly Setting[] = [
   ['purchase_prefix', 'PO-', 'invoicing'],
   ['production_prefix', 'PRD-', 'invoicing'],
 ]
+
+/** Amounts have two decimals unless the currency has more, such as the dinar of 1000 fils. */
+export function decimalsOf(currency: string): Setting[] {
+  const decimals = currencyDecimals(currency)
+  return decimals === 2 ? [] : [['number_decimal_places', String(decimals), 'numbers']]
+}
 
 const HEAD_OFFICE = { code: 'HQ-01', name: 'المقر الرئيسي' }
 

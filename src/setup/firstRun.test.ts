@@ -76,10 +76,11 @@ describe('a first run', () => {
     assert.ok(session.user.last_login_at, 'The setup must count as a sign-in.')
     assert.deepEqual([session.company?.slug, session.company?.legal_name], ['tenant', 'شركة الأفق'])
     assert.ok(Number(count('accounts', company.id)) > 100)
-    assert.equal(count('company_settings', company.id), 19)
+    assert.equal(count('company_settings', company.id), 20)
     assert.partialDeepStrictEqual(settings.read(company.id), {
       currency: 'KWD',
       default_tax_rate: '14.0',
+      number_decimal_places: '3',
       setup_completed: 'true',
       manufacturing_gl_posting_enabled: 'true',
     })
