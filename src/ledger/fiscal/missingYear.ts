@@ -23,8 +23,13 @@ export function assertInYear(companyId: string, date: string): void {
   if (!missing) return
   const years = fiscalYears(companyId)
   const known = years.find(isActive) ?? years[0]
+  const first = years.at(-1)?.start_date ?? ''
+  const ofOpening =
+    day < first
+      ? ` الأرصدة الافتتاحية وبضاعة أول المدة تُسجل بتاريخ أول يوم في سنتك (${first})، لأن ما يُسجل في سنة سابقة لا ينتقل إليها.`
+      : ''
   throw new Refusal(
-    `تاريخ القيد (${day}) خارج نطاق السنة المالية (${known && rangeText(known)}). لم تُضف السنة المالية ${fiscalYearNumber(missing)} بعد، ويلزم إضافتها من «المالية ← السنوات والفترات المالية» قبل التسجيل فيها.`,
+    `تاريخ القيد (${day}) خارج نطاق السنة المالية (${known && rangeText(known)}).${ofOpening} لم تُضف السنة المالية ${fiscalYearNumber(missing)} بعد، ويلزم إضافتها من «المالية ← السنوات والفترات المالية» قبل التسجيل فيها.`,
     { code: 'NO_FISCAL_YEAR', remedy: missing },
   )
 }
