@@ -430,8 +430,10 @@ function documentsOf(moves: readonly StoredMove[]): DocumentsOfMoves {
 function documentsInYear(moves: readonly StoredMove[], documents: DocumentsOfMoves): DocumentsOfMoves {
   // The rules for sales and purchases do not depend on the document.
   if (documents.size === 0) return documents
-  const inYear = new Set(moves.map(({ document }) => document))
-  const own = [...inYear].flatMap((id) => documents.get(id) ?? [])
+  const own = [...new Set(moves.map(({ document }) => document))].flatMap((id) => documents.get(id) ?? [])
+  // If another year's purchase is voided in this one, only its reversal has moves here.
+  const written = moves.filter(({ kind }) => costRuleOf(kind) !== 'reversal')
+  const inYear = new Set(written.map(({ document }) => document))
   return new Map(own.map((one) => [one.id, inYear.has(one.undoes) ? one : { ...one, undoes: null }]))
 }
 

@@ -615,6 +615,27 @@ describe('a mistake leaves no trace once it is undone', () => {
     assert.deepEqual(corrected, right)
   })
 
+  it('if goods of the previous year were returned before their purchase is voided', () => {
+    const [right, corrected] = [false, true].map((isMistaken) =>
+      outcomeOf((productId) => {
+        const { id, lines } = trade(productId, purchases, '2025-12-21', 20)
+        receive(120)(productId)
+        const returned =
+          isMistaken &&
+          createReturn(ctx, purchases, {
+            original_invoice_id: id,
+            return_date: '2026-02-01',
+            post_now: true,
+            lines: [{ original_line_id: lines[0]?.id, loose_quantity: 20 }],
+          })
+        trade(productId, purchases, '2026-02-10', 20, 30)
+        if (returned) cancelReturn(ctx, purchases, returned.id, '')
+        voidInvoice(ctx, purchases, id, '')
+      }),
+    )
+    assert.deepEqual(corrected, right)
+  })
+
   it('if it was a purchase before goods sold in the previous year came back', () => {
     const [right, corrected] = [false, true].map((isMistaken) =>
       outcomeOf((productId) => {
