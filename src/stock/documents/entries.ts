@@ -1,6 +1,7 @@
 /** The journal entries of warehouse documents. */
 import { sum } from '../../../core/aggregates.ts'
 import { round } from '../../../core/numbers.ts'
+import { normalizeArabic } from '../../../core/text.ts'
 import { bookDecimals } from '../../company/localization.ts'
 import { db } from '../../db/connections.ts'
 import { ORDER_IN_DAY } from '../../db/stockDays.ts'
@@ -32,7 +33,22 @@ const ACCOUNTS = {
 }
 
 /** Words in the reason or notes of a document that select another account. They also match within longer words. */
-const GIFT_WORDS = ['فائض', 'أرباح', 'هدية', 'بونص', 'تسوية', 'gain', 'bonus']
+const GIFT_WORDS = [
+  'فائض',
+  'زيادة جرد',
+  'زيادة الجرد',
+  'زيادة في الجرد',
+  'أرباح',
+  'هدية',
+  'هدايا',
+  'تبرع',
+  'عينات مجانية',
+  'بضاعة مجانية',
+  'بونص',
+  'تسوية',
+  'gain',
+  'bonus',
+]
 const LOSS_WORDS = ['تلف', 'عجز', 'فاقد', 'إتلاف', 'خسائر', 'scrap', 'loss', 'shrinkage']
 
 /** An account, and the text of its line. The document's number is appended to the text. */
@@ -225,6 +241,6 @@ function receiptLines(document: WarehouseDocument, capital: number, standard: nu
 }
 
 function mentions({ reason, notes }: WarehouseDocument, words: readonly string[]): boolean {
-  const text = `${reason} ${notes}`.toLowerCase()
-  return words.some((word) => text.includes(word))
+  const text = normalizeArabic(`${reason} ${notes}`)
+  return words.some((word) => text.includes(normalizeArabic(word)))
 }
