@@ -44,6 +44,10 @@ export function matchRank(row: Comparable, words: readonly string[]): number | n
   return name.includes(query) ? 2 : 3
 }
 
+/** Whether the row has each word as a whole, as "L" is in "Shirt L" but not in "Shirt XL". */
+export const hasWholeWords = ({ all }: Comparable, words: readonly string[]): boolean =>
+  words.every((word) => ` ${all} `.includes(` ${word} `))
+
 /** A text in which the matches of the words are marked, regardless of their spelling. */
 export function highlight(text: string, words: readonly string[]): Html {
   const letters = [...keepLatinNames(text)]

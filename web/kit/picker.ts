@@ -278,8 +278,13 @@ class Picker<T extends object> {
   }
 
   #takeMatch(fillIn: FillIn, isScan: boolean): void {
-    const { highlighted } = this.#search.list
-    if (highlighted >= 0) fillIn(this.element, () => this.#choosePosition(highlighted, isScan))
+    const { found, list } = this.#search
+    const { highlighted } = list
+    // A scanned code is that of one row or a word in its name, never a part of another row's code or name.
+    const isUnknownCode =
+      isScan && this.#settings.findCode && found.exactCodeCount === 0 && !found.isFirstWhole
+    if (isUnknownCode) void this.#lookUpCode(fillIn, isScan)
+    else if (highlighted >= 0) fillIn(this.element, () => this.#choosePosition(highlighted, isScan))
     else if (this.#isUnmatchedText) fillIn(this.element, () => this.#passText())
     else void this.#lookUpCode(fillIn, isScan)
   }

@@ -1,7 +1,10 @@
 import { loadAddedRows } from './addedRows.ts'
 import { type Answer, accepted } from './api.ts'
-import { type Comparable, matchRank, phraseOf, searchWords, toComparable } from './matching.ts'
+import { type Comparable, hasWholeWords, matchRank, phraseOf, searchWords, toComparable } from './matching.ts'
 import type { PickerSettings } from './pickerSettings.ts'
+
+/** Added to the rank of rows that have only parts of words in common with the search: they follow all others. */
+const PARTS_OF_WORDS = 10
 
 export interface Found<T> {
   /** The best match first. */
@@ -10,6 +13,8 @@ export interface Found<T> {
   exactCodeCount: number
   /** Whether exactly one row has the searched text as its code, or else as its whole name. */
   isFirstUnambiguous: boolean
+  /** Whether only the first row has each searched word as a whole, such as a model number in its name. */
+  isFirstWhole: boolean
   /** Whether the server has more rows. */
   hasMore: boolean
 }
@@ -66,7 +71,7 @@ export class PickerRows<T extends object> {
       // Normalise the texts once the list is on screen, so that the first letter typed is answered at once.
       if (!this.areSearchedByServer)
         requestAnimationFrame(() => setTimeout(() => rows.forEach(this.#comparable, this)))
-      return { rows: [...rows], exactCodeCount: 0, isFirstUnambiguous: false }
+      return { rows: [...rows], exactCodeCount: 0, isFirstUnambiguous: false, isFirstWhole: false }
     }
     const phrase = phraseOf(words)
     const exactMatches = rows.filter((row) => this.#comparable(row).codes.includes(phrase))
@@ -79,9 +84,12 @@ export class PickerRows<T extends object> {
     const { sameName = [], otherNames = [] } = Object.groupBy(others, (row) =>
       this.#comparable(row).name === phrase ? 'sameName' : 'otherNames',
     )
+    const isWhole = (row?: T) => row !== undefined && hasWholeWords(this.#comparable(row), words)
+    const sorted = [...exactMatches, ...sameName, ...otherNames]
     return {
-      rows: [...exactMatches, ...sameName, ...otherNames],
+      rows: sorted,
       exactCodeCount: exactMatches.length,
+      isFirstWhole: isWhole(sorted[0]) && !isWhole(sorted[1]),
       isFirstUnambiguous: (exactMatches.length || sameName.length) === 1,
     }
   }
@@ -89,7 +97,11 @@ export class PickerRows<T extends object> {
   #rank(row: T, words: readonly string[]): number | null {
     const { rank } = this.#settings
     if (rank) return rank(row, words)
-    return this.areSearchedByServer ? 0 : matchRank(this.#comparable(row), words)
+    if (this.areSearchedByServer) return 0
+    const comparable = this.#comparable(row)
+    const found = matchRank(comparable, words)
+    // Otherwise the size 4 would come after 42, and L after XL.
+    return found === null || hasWholeWords(comparable, words) ? found : found + PARTS_OF_WORDS
   }
 
   #comparable(row: T): Comparable {

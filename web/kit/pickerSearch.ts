@@ -16,7 +16,14 @@ const TYPING_PAUSE_MS = 250
 
 const SEARCHING = 'جاري البحث...'
 
-const NOTHING = { query: '', rows: [], exactCodeCount: 0, isFirstUnambiguous: false, hasMore: false }
+const NOTHING = {
+  query: '',
+  rows: [],
+  exactCodeCount: 0,
+  isFirstUnambiguous: false,
+  isFirstWhole: false,
+  hasMore: false,
+}
 
 type Step =
   /** Waits until typing pauses. */
