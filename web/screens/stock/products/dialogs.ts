@@ -86,8 +86,10 @@ async function openAddProductModal(): Promise<void> {
         })}
       </div>`,
     submit: { label: 'حفظ المنتج', busy: 'جاري الحفظ...' },
-    onOpen: (form) =>
-      preventPostingByEnter(form, () => numberOrZero(readFields<Fields>(form)['prod-stock']) > 0),
+    onOpen: (form) => {
+      preventPostingByEnter(form, () => numberOrZero(readFields<Fields>(form)['prod-stock']) > 0)
+      form.addEventListener('scan', moveScanToBarcode)
+    },
     onSubmit: (fields) =>
       callApi<ProductAnswer>('POST', PATH, {
         ...readProductForm('prod', fields),
@@ -100,6 +102,16 @@ async function openAddProductModal(): Promise<void> {
     done: 'تمت إضافة المنتج بنجاح.',
   })
   if (saved) await stockChanged('products')
+}
+
+/** The form opens in the name, where many begin with scanning the maker's barcode. */
+function moveScanToBarcode(event: CustomEvent<string>): void {
+  const name = event.target as HTMLInputElement
+  if (name.id !== 'prod-name') return
+  event.preventDefault()
+  name.value = name.value.slice(0, -event.detail.length)
+  const barcode = document.getElementById('prod-barcode') as HTMLInputElement
+  barcode.value = event.detail
 }
 
 function warehousesOfNew(warehouses: readonly WarehouseAnswer[] | undefined): Html {

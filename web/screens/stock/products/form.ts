@@ -1,12 +1,12 @@
 /** The fields of a product, shared by the dialogs for a new and for a stored one. */
 import { ITEM_TYPES } from '../../../../core/choices.ts'
-import { numberOrZero } from '../../../../core/numbers.ts'
+import { numberOrZero, round } from '../../../../core/numbers.ts'
 import { normalizeArabic } from '../../../../core/text.ts'
 import { SUPPORTED_UNITS } from '../../../../core/units.ts'
 import type { ProductAnswer } from '../../../../src/stock/products/products.ts'
 import type { WarehouseAnswer } from '../../../../src/stock/warehouses/warehouses.ts'
 import { getCurrencyLabelAr, getDecimalPlaces } from '../../../engines/index.ts'
-import { badge, numberText } from '../../../frame/index.ts'
+import { badge, numberText, roundDec } from '../../../frame/index.ts'
 import {
   act,
   codedChoices,
@@ -36,7 +36,7 @@ export function productFields(prefix: Prefix, product?: ProductAnswer, costHint?
     const isOwn =
       pack &&
       wasTyped(pack[`pack_${of}_price`], pack[`${of}_price`], pack.pieces_per_pack, getDecimalPlaces())
-    return html`${hint('تلقائي أو مخصص')} ${act('input', markAsTyped)} ${isOwn && html`data-manual="true"`}`
+    return html`${hint('تلقائي أو مخصص')} ${act('input', markAsTyped, prefix, of)} ${isOwn && html`data-manual="true"`}`
   }
   const currency = getCurrencyLabelAr()
   return html`<div class="form-grid">
@@ -79,8 +79,24 @@ function unitOptions(stored: string | undefined): Html {
   return selectOptions(units, { stored: units.some(({ id }) => id === key) ? key : stored })
 }
 
-function markAsTyped({ currentTarget }: { currentTarget: HTMLElement }): void {
+function markAsTyped(
+  prefix: Prefix,
+  of: 'cost' | 'sale',
+  { currentTarget }: { currentTarget: HTMLElement },
+): void {
   currentTarget.dataset.manual = 'true'
+  if (prefix === 'prod') suggestPiecePrice(of, currentTarget as HTMLInputElement)
+}
+
+/** Who buys and sells a new product by the pack may know only the pack's prices. A typed price of the piece stays. */
+function suggestPiecePrice(of: 'cost' | 'sale', pack: HTMLInputElement): void {
+  const piece = document.getElementById(`prod-${of}`) as HTMLInputElement
+  const pieces = typedNumber(document.getElementById('prod-pack-pieces') as HTMLInputElement)
+  const isOpen = !typedNumber(piece) || piece.value === piece.dataset.suggested
+  if (!isOpen || !(pieces > 0)) return
+  const price = (typedNumber(pack) || 0) / pieces
+  piece.value = of === 'sale' ? roundDec(price).toFixed(getDecimalPlaces()) : String(round(price, 4))
+  piece.dataset.suggested = piece.value
 }
 
 /** Updates the pack prices after a field that they depend on has changed. */
@@ -99,10 +115,14 @@ function calcProductPackPrices(prefix: Prefix, source: PackSource = 'pieces'): v
   const prices = packPrices(state, source, getDecimalPlaces())
   for (const price of ['cost', 'sale'] as const) {
     const field = fields[price] as HTMLInputElement
+    const piece = input(price) as HTMLInputElement
+    const isSuggested = piece.value === piece.dataset.suggested
     if (!prices) {
       field.value = ''
       delete field.dataset.manual
-    } else if (prices[price] !== undefined) field.value = prices[price]
+      if (isSuggested) piece.value = piece.defaultValue
+    } else if (isSuggested && typed[price] && source !== price) suggestPiecePrice(price, field)
+    else if (prices[price] !== undefined) field.value = prices[price]
   }
 }
 

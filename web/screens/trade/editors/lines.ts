@@ -229,6 +229,14 @@ export class InvoiceLines {
     this.onChange()
   }
 
+  /** The price of a stored pack. It stays if only the number of pieces in the pack is corrected. */
+  #agreedRate(row: HTMLTableRowElement, chosen?: UnitOption): number | undefined {
+    const stored = this.#stored.get(row)
+    const isSameProduct = stored?.product_id === readFields<LineFields>(row).product_id
+    const isSamePack = isSameProduct && chosen && chosen.factor > 1 && chosen.name === stored?.unit
+    return isSamePack ? unitPriceOf(this.#side, stored) : undefined
+  }
+
   #offerUnits(row: HTMLTableRowElement, options: UnitOption[], chosen?: UnitOption): void {
     this.#units.set(row, options)
     render(row.querySelector('[name=unit]') as Element, unitSelectOptions(options, chosen))
@@ -241,7 +249,7 @@ export class InvoiceLines {
       const row = select.closest('tr') as HTMLTableRowElement
       if (select.name !== 'unit') return
       const chosen = this.#units.get(row)?.find(({ value }) => value === select.value)
-      offerRate(row, chosen?.rate)
+      offerRate(row, this.#agreedRate(row, chosen) ?? chosen?.rate)
       this.onChange()
     })
     forwardScans(this.#body, (field) => this.#pickers.get(field.closest('tr') as Element))
