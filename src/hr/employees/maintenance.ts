@@ -109,7 +109,9 @@ export function toggleEmployeeActive(ctx: Ctx, id: string): Employee {
   const inactive = stored.status === 'TERMINATED' ? 'TERMINATED' : 'SUSPENDED'
   const action = is_active ? 'ACTIVATE_EMPLOYEE' : 'DEACTIVATE_EMPLOYEE'
   return auditChange(ctx, { action, module: 'HR', entityType: 'Employee', entityId: id }, () => {
-    updateRow('employees', id, { status: is_active ? 'ACTIVE' : inactive, is_active })
+    // The last working day belongs to the service that has ended. Kept, it would end the next one as well.
+    const termination = is_active ? { termination_date: null, termination_reason: null } : {}
+    updateRow('employees', id, { status: is_active ? 'ACTIVE' : inactive, is_active, ...termination })
     return getEmployee(companyId, id) as Employee
   })
 }

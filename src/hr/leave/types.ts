@@ -123,5 +123,8 @@ export function accruedDays(type: Entitlement, months: number): number {
   if (isUpfront(type)) return wholeYear
   if (type.accrual_method !== 'MONTHLY_ACCRUAL') return 0
   const { accrual_rate_per_month: rate, annual_entitlement_days } = type
-  return Math.min(wholeYear, round((rate > 0 ? rate : annual_entitlement_days / 12) * months))
+  const twelfth = annual_entitlement_days / 12
+  // A rate that was computed from the annual days is rounded. Twelve times 2.33 would leave 27.96 of 28 days.
+  const isComputed = rate <= 0 || rate === round(twelfth)
+  return Math.min(wholeYear, round((isComputed ? twelfth : rate) * months))
 }

@@ -107,12 +107,16 @@ function contractFields(stored?: Employee): Html {
   )
 }
 
+/** The end of an earlier service, which an employee who has come back may still have, is not offered again. */
+const endOf = ({ status, termination_date, termination_reason }: Employee) =>
+  status === 'TERMINATED' ? { termination_date, termination_reason } : {}
+
 const statusFields = (stored: Employee): Html => html`
   ${selectField({ id: 'status', label: 'الحالة الوظيفية', options: selectOptions(STATUSES, { stored: stored.status || 'ACTIVE' }) })}
   <label class="check"><input type="checkbox" name="is_active" ${isActive(stored) && html`checked`}>حساب الموظف مفعل تشغيلياً</label>
   <div class="form-grid field-wide" id="termination" ${stored.status !== 'TERMINATED' && html`hidden`}>
-    ${inputField({ id: 'termination_date', label: 'تاريخ انتهاء الخدمة', type: 'date', required: Boolean(stored.termination_date), value: stored.termination_date })}
-    ${inputField({ id: 'termination_reason', label: 'سبب إنهاء الخدمة', value: stored.termination_reason, more: html`placeholder="استقالة / انتهاء العقد / إحالة للتقاعد..."` })}
+    ${inputField({ id: 'termination_date', label: 'تاريخ انتهاء الخدمة', type: 'date', required: Boolean(endOf(stored).termination_date), value: endOf(stored).termination_date })}
+    ${inputField({ id: 'termination_reason', label: 'سبب إنهاء الخدمة', value: endOf(stored).termination_reason, more: html`placeholder="استقالة / انتهاء العقد / إحالة للتقاعد..."` })}
   </div>`
 
 /**
