@@ -111,7 +111,9 @@ function recordToClose(
   { employeeId, day, time, isCalendarDay }: Punch,
 ): AttendanceRecord {
   const record = recordOn(companyId, employeeId, day)
-  if (record?.check_in) return record
+  // In the morning of a day on whose evening the next night shift began, only the night before can have ended.
+  const isBeforeArrival = isCalendarDay && time < (record?.check_in ?? '')
+  if (record?.check_in && !isBeforeArrival) return record
   const night = recordOn(companyId, employeeId, dayBefore(day))
   const isOpen = night && isOpenNightShift(night, time)
   if (isOpen && isCalendarDay) return night

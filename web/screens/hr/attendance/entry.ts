@@ -99,11 +99,17 @@ async function openAttendanceModal(): Promise<void> {
       form.querySelector('#attendance-preview') as Element,
       previewOf(readFields<Entered>(form), selectedShift()),
     )
+  /** Times that the user has typed stay. */
+  const offerTime = (name: 'check_in' | 'check_out', time: string) => {
+    const input = field(name)
+    if (input.value === input.defaultValue) input.value = time
+    input.defaultValue = time
+  }
   const applyShiftTimes = () => {
     const shift = selectedShift()
     if (shift && isTimeOfDay(shift.start_time) && isTimeOfDay(shift.end_time)) {
-      field('check_in').value = shift.start_time
-      field('check_out').value = shift.end_time
+      offerTime('check_in', shift.start_time)
+      offerTime('check_out', shift.end_time)
     } else if (shift)
       showToast(
         `تنبيه: الوردية (${shift.name}) لا تحتوي على أوقات حضور وانصراف صالحة. يرجى ضبط أوقات الوردية.`,

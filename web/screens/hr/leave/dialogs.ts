@@ -45,6 +45,18 @@ async function showSaved(message: string, otherwise: string, tab: HrTab = 'leave
   await staffChanged(tab)
 }
 
+/** The last day follows the first one until the user has chosen it. Leave is mostly for one day. */
+function endWithStart(form: HTMLFormElement): void {
+  const day = (name: string) => form.elements.namedItem(name) as HTMLInputElement
+  let isChosen = false
+  day('end_date').addEventListener('input', () => {
+    isChosen = true
+  })
+  day('start_date').addEventListener('input', () => {
+    if (!isChosen) day('end_date').value = day('start_date').value
+  })
+}
+
 async function openLeaveRequestModal(): Promise<void> {
   const { staff, types } = await loadLists()
   const saved = await openForm<Entered, unknown>({
@@ -72,6 +84,7 @@ async function openLeaveRequestModal(): Promise<void> {
       </div>
       ${textareaField({ id: 'reason', label: 'سبب الإجازة / البيان', more: html`placeholder="اكتب سبب طلب الإجازة..."` })}`,
     submit: { label: 'تقديم الطلب للاعتماد', busy: 'جارٍ التقديم...' },
+    onOpen: endWithStart,
     onSubmit: (fields) =>
       fields.employee_id
         ? callApi('POST', 'tenant/leave-requests', { ...fields, reason: String(fields.reason).trim() })
