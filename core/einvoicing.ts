@@ -27,6 +27,24 @@ export const MAY_HAVE_ARRIVED = 'وربما وصلت الفاتورة إليها
 export const mayHaveArrived = (submission: { status: string; validation_errors: string | null }): boolean =>
   submission.status === 'REJECTED' && Boolean(submission.validation_errors?.includes(MAY_HAVE_ARRIVED))
 
+/** How a restored invoice can differ from the one that the authority has. */
+const DIFFERENCES: Readonly<Record<string, string>> = {
+  OTHER:
+    'لدى مصلحة الضرائب بيانات أخرى لهذه الفاتورة، لأنها عُدّلت ثم أُرسلت بعد النسخة الاحتياطية التي استُعيدت. قارنها بما على بوابة المصلحة. ولتعديلها هنا، ألغها بالضرائب أولاً، ثم أرسلها من جديد.',
+  DRAFT:
+    'لدى مصلحة الضرائب هذه الفاتورة، لكنها مسودة هنا، لأنها رُحّلت وأُرسلت بعد النسخة الاحتياطية التي استُعيدت. رحّلها لتدخل الدفاتر.',
+}
+
+/** Tells users how a filed invoice differs from its submission since a restore, if it does. */
+export function differenceSinceRestore(
+  submission: { status: string; restored_as?: unknown } | null,
+  isDraft = false,
+): string | undefined {
+  if (!submission || !['SUBMITTED', 'VALID'].includes(submission.status)) return undefined
+  const { restored_as } = submission
+  return restored_as === 'DRAFT' && !isDraft ? undefined : DIFFERENCES[String(restored_as)]
+}
+
 /**
  * Whether a submission counts for its invoice. Submissions to the test system count only while the company
  * uses it.

@@ -182,6 +182,7 @@ export const FIELD_MAP: Dictionary = dictionary({
   discount_amount: 'قيمة الخصم',
   discount_rate: 'نسبة الخصم',
   tax_amount: 'قيمة الضريبة',
+  prices_contain_tax: 'الأسعار شاملة الضريبة',
   tax_rate: 'نسبة الضريبة',
   tax_number: 'الرقم الضريبي',
   freight_amount: 'مصاريف الشحن',
@@ -729,6 +730,8 @@ export const FIELD_MAP: Dictionary = dictionary({
   public_url: 'رابط المستند',
   validation_errors: 'أخطاء التحقق',
   request_payload: 'المستند المرسل',
+  filed_contents: 'بيانات الفاتورة المرسلة',
+  restored_as: 'حالة الفاتورة بعد الاستعادة',
   response_payload: 'رد مصلحة الضرائب',
 
   // Backups, devices and the vendor's platform

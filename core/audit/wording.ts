@@ -51,7 +51,7 @@ const SWITCHES: ReadonlySet<string> = new Set(
   `enabled active is_active isactive is_default isdefault is_closed isclosed is_locked islocked is_deleted isdeleted
    is_parent is_posting is_contra is_chosen is_paid is_overnight requires_approval requires_attachment allow_negative_balance
    is_super_admin is_primary_super_admin sessions_invalidated inactivity_logout_enabled auto_backup_enabled
-   notify_inquiries notify_failed_logins`.split(/\s+/),
+   notify_inquiries notify_failed_logins prices_contain_tax`.split(/\s+/),
 )
 
 /** Ids of records that have no name to show. */

@@ -46,3 +46,17 @@ const ETA_TABLES: readonly Table[] = [
 export function initEtaTables(connection: Connection): void {
   for (const table of ETA_TABLES) ensureTable(connection, table)
 }
+
+/**
+ * What an electronic document declares of its invoice, as JSON text. It is stored with each submission, so that restored
+ * invoices can be compared with the filed ones. If it changes, the stored texts have to be computed again.
+ */
+export const DECLARED_CONTENTS = `(
+  SELECT json_array(invoice_date, IFNULL(customer_id, customer_name), total_amount, tax_amount, (
+    SELECT json_group_array(
+      json_array(product_id, quantity, base_quantity, unit_price, discount_amount, tax_rate) ORDER BY line.rowid)
+    FROM sales_invoice_lines line WHERE line.invoice_id = invoice.id))
+  FROM sales_invoices invoice WHERE invoice.id = eta_submissions.invoice_id)`
+
+/** The submissions whose document the authority has. */
+export const IS_FILED = "status IN ('SUBMITTED', 'VALID') AND document_uuid IS NOT NULL"

@@ -1,15 +1,22 @@
 import assert from 'node:assert/strict'
 import { before, it } from 'node:test'
+import { differenceSinceRestore } from '../../core/einvoicing.ts'
 import { addYear } from '../../tests/fiscal.ts'
 import { COMPANY, ctxOf } from '../../tests/harness.ts'
 import { createBackup } from '../backup/create.ts'
 import { restoreBackup } from '../backup/restore.ts'
 import { db } from '../db/connections.ts'
+import { v197 } from '../db/migrations/197_contents_of_filed_invoices.ts'
+import { insertRow } from '../db/rows.ts'
+import { reconcileAll } from '../platform/notifications/runs.ts'
 import { createInvoice } from '../trading/invoices/creation.ts'
+import { updateInvoice } from '../trading/invoices/editing.ts'
+import { postInvoice } from '../trading/invoices/posting.ts'
 import { getInvoice } from '../trading/invoices/reading.ts'
 import { voidInvoice } from '../trading/invoices/voiding.ts'
 import { SIDES } from '../trading/sides.ts'
 import { CREDENTIALS, startAuthority } from './authority.fixture.ts'
+import { cancelEtaDocument } from './documentStatus.ts'
 import { confirmMissing, mayBeFiled } from './filed.ts'
 import { addInvoice, resetCompany } from './invoices.fixture.ts'
 import { scheduleSubmission, sendDueInvoices } from './schedule.ts'
@@ -65,4 +72,49 @@ it('voids an invoice that may be filed only after a check on the portal', () => 
   assert.throws(voided, { code: 'MAY_BE_FILED', remedy: { invoiceId: id } })
   confirmMissing(COMPANY, id, ctx.user)
   assert.equal(voided().status, 'VOID')
+})
+
+it('tells users that a restored invoice was edited or posted after the backup, and then filed', async () => {
+  const year = { start_date: '2026-01-01', end_date: '2026-12-31' }
+  insertRow('accounting_periods', { id: 'year', company_id: COMPANY, fiscal_year_id: 'fy_2026', ...year })
+  const line = { description: 'خدمة', quantity: 1, unit_price: 100 }
+  const ids = [true, true, false].map(
+    (auto_post) =>
+      createInvoice(ctx, SIDES.sales, { invoice_date: '2026-03-01', auto_post, items: [line] }).id,
+  )
+  const [edited = '', , draft = ''] = ids
+  const told = () => {
+    reconcileAll(COMPANY, true)
+    const notices = db.all("SELECT title FROM notifications WHERE dedup_key LIKE 'ETA_DIFFERENT%'")
+    const messages = ids.map(invoiceOf).map(({ eta_submission, status }) => {
+      const [reason] =
+        /عُدّلت|رُحّلت/.exec(differenceSinceRestore(eta_submission, status === 'DRAFT') ?? '') ?? []
+      return reason
+    })
+    assert.equal(notices.length, messages.filter(Boolean).length)
+    return messages
+  }
+  const none = [undefined, undefined, undefined]
+
+  const older = createBackup().filePath
+  for (const id of ids) confirmMissing(COMPANY, id, ctx.user)
+  updateInvoice(ctx, SIDES.sales, edited, { items: [{ ...line, quantity: 2 }] })
+  postInvoice(ctx, SIDES.sales, draft)
+  const newer = createBackup(`${older}.newer`).filePath
+  for (const id of ids) await submitInvoice(COMPANY, id, {}, ctx.user)
+  // Submissions of earlier versions have no contents until the migration adds them.
+  db.run('UPDATE eta_submissions SET filed_contents = NULL WHERE invoice_id = ?', edited)
+  db.transaction(() => v197.up(db.getDatabase()))
+  assert.deepEqual(told(), none)
+
+  restoreBackup(older)
+  assert.equal(invoiceOf(edited).total_amount, 114)
+  assert.deepEqual(told(), ['عُدّلت', undefined, 'رُحّلت'])
+  restoreBackup(newer)
+  assert.deepEqual(told(), none)
+
+  restoreBackup(older)
+  await cancelEtaDocument(COMPANY, edited, '', ctx.user)
+  postInvoice(ctx, SIDES.sales, draft)
+  assert.deepEqual(told(), none)
 })

@@ -5,6 +5,7 @@
 import { MAY_HAVE_ARRIVED } from '../../core/einvoicing.ts'
 import { settings } from '../company/settings.ts'
 import { Connection } from '../db/connection.ts'
+import { DECLARED_CONTENTS, IS_FILED } from '../db/einvoiceTables.ts'
 
 const RESTORED_AT = 'eta_restored_at'
 const LOST_NUMBERS = 'eta_forgotten_numbers'
@@ -20,14 +21,17 @@ export const numbersLostInRestore = (companyId: string): string[] =>
   JSON.parse(settings.read(companyId, LOST_NUMBERS) || '[]')
 
 /**
- * Prepares a backup that is about to replace the company's file: ends its waiting submissions and copies the
- * submissions and logs that the present file has in addition, if that file can be read.
+ * Prepares a backup that is about to replace the company's file: copies the submissions and logs that the present file
+ * has in addition, if that file can be read, ends waiting submissions, and marks those that differ from their invoice.
  */
 export function preserveFilings(backup: string, present: string): void {
   const file = new Connection(backup, ['foreign_keys = ON'])
   try {
     copyFilings(file, present)
-    file.transaction(() => rejectWaitingSubmissions(file))
+    file.transaction(() => {
+      rejectWaitingSubmissions(file)
+      markDifferentInvoices(file)
+    })
   } finally {
     file.close()
   }
@@ -44,6 +48,16 @@ function rejectWaitingSubmissions(file: Connection): void {
     "SELECT id, datetime('now') AS now FROM companies",
   ))
     writeSetting(file, id, RESTORED_AT, now)
+}
+
+/** Marks filed invoices that had other contents, or were drafts, when the backup was made. */
+function markDifferentInvoices(file: Connection): void {
+  file.run(
+    `UPDATE eta_submissions SET restored_as = CASE
+       WHEN filed_contents <> ${DECLARED_CONTENTS} THEN 'OTHER'
+       WHEN (SELECT status FROM sales_invoices WHERE id = invoice_id) = 'DRAFT' THEN 'DRAFT' END
+     WHERE ${IS_FILED}`,
+  )
 }
 
 function writeSetting(file: Connection, companyId: string, key: string, value: string): void {

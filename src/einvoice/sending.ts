@@ -4,6 +4,7 @@ import { isPosted } from '../../core/invoiceStates.ts'
 import { textOf } from '../../core/text.ts'
 import { newRowId } from '../db/codes.ts'
 import { db } from '../db/connections.ts'
+import { DECLARED_CONTENTS } from '../db/einvoiceTables.ts'
 import { findOwned } from '../db/owned.ts'
 import { insertRow, updateRow } from '../db/rows.ts'
 import { Refusal } from '../http/refusal.ts'
@@ -95,6 +96,7 @@ function openSubmission(
     closeInterrupted(invoice_id)
     if (scheduled) updateRow(SUBMISSIONS, id, attempt)
     else insertRow(SUBMISSIONS, { id, company_id, invoice_id, ...attempt, created_by: nameOf(actor) })
+    db.run(`UPDATE ${SUBMISSIONS} SET filed_contents = ${DECLARED_CONTENTS} WHERE id = ?`, id)
   })
   return id
 }

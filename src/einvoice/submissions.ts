@@ -33,6 +33,10 @@ export type EtaSubmission = {
   /** JSON, like the two payloads. */
   validation_errors: string | null
   request_payload: string | null
+  /** The invoice as it was sent, in the form of `DECLARED_CONTENTS`. */
+  filed_contents: string | null
+  /** How a restore has brought back the filed invoice: with other contents, or as a draft. */
+  restored_as: 'OTHER' | 'DRAFT' | null
   response_payload: string | null
   created_by: string | null
   created_at: string

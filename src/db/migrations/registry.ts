@@ -95,6 +95,8 @@ import { v186 } from './186_ends_of_orders.ts'
 import { v187 } from './187_days_of_entered_costs.ts'
 import { v188 } from './188_materials_of_cancelled_orders.ts'
 import { v189 } from './189_absence_in_payroll_runs.ts'
+import { v197 } from './197_contents_of_filed_invoices.ts'
+import { v198 } from './198_prices_with_tax.ts'
 
 export interface Migration {
   version: number
@@ -203,4 +205,6 @@ export const MIGRATIONS: readonly Migration[] = [
   v187,
   v188,
   v189,
+  v197,
+  v198,
 ]

@@ -1,10 +1,12 @@
 import { addDays } from '../../../core/dates.ts'
+import { differenceSinceRestore, isBinding } from '../../../core/einvoicing.ts'
 import { UNPAID_INVOICE } from '../../../core/invoiceStates.ts'
 import { round, safeAdd } from '../../../core/numbers.ts'
 import { companyToday, getCompanyLocalizationConfig } from '../../company/localization.ts'
 import { db } from '../../db/connections.ts'
 import { hasTable } from '../../db/schema.ts'
 import { inList } from '../../db/sql.ts'
+import { environmentInForce } from '../../einvoice/settings.ts'
 import { getActiveFiscalYearRecord } from '../../ledger/fiscal/context.ts'
 import { balancesNotBroughtForward, bookedBalances } from '../../ledger/fiscal/earlierYears.ts'
 import { quantitiesLeftBehind } from '../../stock/leftBehind.ts'
@@ -23,6 +25,7 @@ const KINDS = {
   AR_OVERDUE: { type: 'RECEIVABLE', priority: 'HIGH', module: 'sales', link: '#/sales' },
   AR_DUE_SOON: { type: 'RECEIVABLE', priority: 'NORMAL', module: 'sales', link: '#/sales' },
   ETA_UNSENT: { type: 'RECEIVABLE', priority: 'HIGH', module: 'sales', link: '#/sales' },
+  ETA_DIFFERENT: { type: 'RECEIVABLE', priority: 'HIGH', module: 'sales', link: '#/sales' },
   AP_OVERDUE: { type: 'PAYABLE', priority: 'HIGH', module: 'purchasing', link: '#/purchasing' },
   AP_DUE_SOON: { type: 'PAYABLE', priority: 'NORMAL', module: 'purchasing', link: '#/purchasing' },
   GL_DRAFT: { type: 'ACCOUNTING', priority: 'NORMAL', module: 'accounting', link: '#/accounting/journal' },
@@ -193,8 +196,8 @@ function reconcileDues(companyId: string, { table, party, partyWord, overdue, so
 }
 
 /**
- * Reports scheduled e-invoices that have not arrived: the latest submission was rejected, or is a day
- * overdue.
+ * Reports scheduled e-invoices that have not arrived, because the latest submission was rejected or is a day
+ * overdue, and filed invoices that differ from their submission since a restore.
  */
 export function reconcileFilings(companyId: string): void {
   const unsent = db.all<{ id: string; number: string }>(
@@ -216,6 +219,31 @@ export function reconcileFilings(companyId: string): void {
     }),
   )
   reconcile(companyId, ['ETA_UNSENT'], notices)
+  reconcile(companyId, ['ETA_DIFFERENT'], filedDifferently(companyId))
+}
+
+/** Filed invoices that a restore has brought back in an earlier state. */
+function filedDifferently(companyId: string): Notice[] {
+  const restored = db.all<{
+    id: string
+    number: string
+    isDraft: number
+    status: string
+    environment: string
+  }>(
+    `SELECT invoice.id, invoice_number AS number, invoice.status = 'DRAFT' AS isDraft, submission.status, restored_as,
+       environment
+     FROM eta_submissions submission JOIN sales_invoices invoice ON invoice.id = invoice_id
+     WHERE submission.company_id = ? AND restored_as IS NOT NULL`,
+    companyId,
+  )
+  return restored.flatMap((submission) => {
+    const { id, number, isDraft } = submission
+    const message = differenceSinceRestore(submission, isDraft === 1)
+    if (!message || !isBinding(submission, environmentInForce(companyId))) return []
+    const title = `فاتورة تختلف عن المرسلة لمصلحة الضرائب: ${number}`
+    return [{ kind: 'ETA_DIFFERENT', recordId: id, title, message }]
+  })
 }
 
 /**

@@ -22,7 +22,13 @@ export type ComputedLine = Omit<InvoiceLine, 'id' | 'invoice_id' | 'warehouse_id
 export interface Contents {
   amounts: Pick<
     Invoice,
-    'subtotal' | 'discount_amount' | 'tax_amount' | 'freight_amount' | 'customs_amount' | 'total_amount'
+    | 'subtotal'
+    | 'discount_amount'
+    | 'tax_amount'
+    | 'freight_amount'
+    | 'customs_amount'
+    | 'total_amount'
+    | 'prices_contain_tax'
   >
   lines: ComputedLine[]
 }
@@ -58,7 +64,9 @@ export function readContents(companyId: string, side: TradeSide, data: RequestDa
       subtotal: computed.subtotal,
       discount_amount: computed.totalDiscounts,
       tax_amount: computed.taxAmount,
-      ...(isSale ? {} : { freight_amount: freightAmount, customs_amount: customsAmount }),
+      ...(isSale
+        ? { prices_contain_tax: Number(Boolean(data.tax_inclusive)) }
+        : { freight_amount: freightAmount, customs_amount: customsAmount }),
       total_amount: computed.totalAmount,
     },
     lines: computed.lines.map((line, position) => {

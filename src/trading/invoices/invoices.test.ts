@@ -171,6 +171,13 @@ describe('a sale', () => {
     assert.deepEqual([onTop.tax_inclusive, onTop.total_amount], [false, 259.92])
   })
 
+  it('keeps prices that include tax, even if its first goods are untaxed', () => {
+    const items = [{ ...SERVICE, unit_price: 114, tax_rate: 0 }]
+    const { id, tax_inclusive } = sell({ tax_inclusive: true, items })
+    const edited = updateInvoice(ctx, sales, id, { items: [...items, { ...SERVICE, unit_price: 114 }] })
+    assert.deepEqual([tax_inclusive, edited.total_amount, edited.tax_amount], [true, 228, 14])
+  })
+
   it('without a customer is booked on the shared customer account', () => {
     const posted = sell({ auto_post: true, customer_id: '', items: [SERVICE] })
     assert.equal(posted.customer_name, 'عميل نقدي')

@@ -24,6 +24,8 @@ export interface Invoice {
   freight_amount?: number
   customs_amount?: number
   total_amount: number
+  /** Sales only. An invoice without taxed goods needs it as well, because such goods may be added later. */
+  prices_contain_tax?: number | null
   paid_amount: number
   remaining_amount: number
   /** DRAFT, POSTED, PAID or VOID. Some old invoices are PARTIAL, PARTIALLY_PAID or CANCELLED. */

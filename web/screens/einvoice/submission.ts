@@ -1,5 +1,10 @@
 /** Dialog that submits a sales invoice to the tax authority, and shows the state of its last submission. */
-import { isBinding, MAY_BE_FILED, MAY_HAVE_ARRIVED } from '../../../core/einvoicing.ts'
+import {
+  differenceSinceRestore,
+  isBinding,
+  MAY_BE_FILED,
+  MAY_HAVE_ARRIVED,
+} from '../../../core/einvoicing.ts'
 import type { EtaDocument } from '../../../src/einvoice/document.ts'
 import type { RefreshResult } from '../../../src/einvoice/documentStatus.ts'
 import type { EtaSubmission } from '../../../src/einvoice/submissions.ts'
@@ -92,10 +97,17 @@ function headNote({ document, settings }: Prepared): Html {
   )
 }
 
+/** How lines without tax are declared, and why. */
+const UNTAXED: Readonly<Record<string, [kind: string, reason: string]>> = {
+  V001: ['صادرات', 'لأن العميل ضمن «عملاء خارجيون»'],
+  V003: ['معفاة', 'إن كان العميل خارج مصر، فاختر في بطاقته «عملاء خارجيون» قبل الإرسال'],
+}
+
 function summary({ issuer, receiver, taxTotals, ...total }: EtaDocument): Html {
   const money = (amount: number) => formatMoneySuffix(amount, 'EGP', null, false)
   const cell = (label: string, value: string | number, more?: Html) =>
     html`<div><dt>${label}</dt><dd><b><bdi>${value}</bdi></b> ${more}</dd></div>`
+  const untaxed = total.invoiceLines.map(({ taxableItems }) => UNTAXED[taxableItems[0].subType]).find(Boolean)
   return html`<dl class="facts eta-summary">
     ${cell('المصدر (الشركة):', issuer.name, html`(ضريبي: <bdi>${issuer.id}</bdi>)`)}
     ${cell('المستلم:', receiver.name, html`(نوع: ${receiver.type})`)}
@@ -103,6 +115,7 @@ function summary({ issuer, receiver, taxTotals, ...total }: EtaDocument): Html {
     ${cell('ضريبة القيمة المضافة:', money(taxTotals[0]?.amount ?? 0))}
     <div><dt>الإجمالي النهائي (EGP):</dt><dd class="text-success"><b><bdi>${money(total.totalAmount)}</bdi></b></dd></div>
     ${cell('عدد البنود:', total.invoiceLines.length)}
+    ${untaxed && cell('البنود بلا ضريبة:', untaxed[0], html`<small class="text-soft">(${untaxed[1]})</small>`)}
   </dl>`
 }
 
@@ -116,6 +129,7 @@ const TONES: Partial<Record<EtaSubmission['status'], Tone>> = {
 
 function latestPanel(submission: EtaSubmission, invoiceId: string): Html {
   const { id, status, document_uuid: uuid, public_url: link, validation_errors: errors } = submission
+  const difference = differenceSinceRestore(submission)
   const isWaiting = status === 'QUEUED'
   const isCancellable = ['VALID', 'SUBMITTED'].includes(status) && hasPermission('sales.invoice.cancel')
   return html`<section class="card eta-latest">
@@ -130,6 +144,7 @@ function latestPanel(submission: EtaSubmission, invoiceId: string): Html {
       ${uuid && isCancellable && html`<button type="button" class="btn btn-sm btn-quiet text-danger" ${act('click', cancelDocument, id, invoiceId)}>${icon('close')}إلغاء بالضرائب</button>`}
       ${isWaiting && html`<button type="button" class="btn btn-sm btn-quiet text-danger" ${act('click', unschedule, id, invoiceId)}>${icon('close')}إلغاء الجدولة</button>`}
     </div>
+    ${difference && html`<div>${notice('warning', 'warning', html`${difference}`)}</div>`}
     ${errors && errorsBox(errors)}
   </section>`
 }

@@ -1,6 +1,5 @@
 /** Loading an invoice, and the figures that views and printed documents show of it. */
 import { numberOrZero } from '../../../../core/numbers.ts'
-import { unitName } from '../../../../core/units.ts'
 import type { InvoiceAnswer, InvoiceLineAnswer } from '../../../../src/trading/invoices/reading.ts'
 import type { ReturnLineAnswer } from '../../../../src/trading/returns/reading.ts'
 import { roundDec } from '../../../frame/index.ts'
@@ -45,12 +44,9 @@ export const codeOf = ({ product_sku, product_barcode }: Line): string =>
 
 export const nameOf = ({ product_name, description }: Line): string => product_name || description || '-'
 
-/** Adds the size of a pack, as in "carton (12 pieces)". */
-export function unitOf({ unit, product_unit, conversion_factor }: Line): string {
-  const base = unitName(product_unit || 'قطعة')
-  const name = unit ? unitName(unit) : base
-  return numberOrZero(conversion_factor) > 1 ? `${name} (${conversion_factor} ${base})` : name
-}
+/** What users have typed about the goods, or the name that the product had when it was sold. */
+export const noteOf = (line: Line): string | undefined =>
+  line.description === nameOf(line) ? undefined : line.description
 
 export interface Figures {
   gross: number
