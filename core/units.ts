@@ -71,6 +71,17 @@ export function convertUnitQuantity(quantity: unknown, from: unknown, to: unknow
   )
 }
 
+/** The unit of a document line, with the size of a pack, as in "carton (12 pieces)". */
+export function unitOfLine(line: {
+  unit?: string | null
+  product_unit?: string | null
+  conversion_factor?: number
+}): string {
+  const base = unitName(line.product_unit || 'قطعة')
+  const name = line.unit ? unitName(line.unit) : base
+  return numberOrZero(line.conversion_factor) > 1 ? `${name} (${line.conversion_factor} ${base})` : name
+}
+
 /** The quantity of a document line, as sent or as stored. */
 export interface MeasuredLine {
   quantity: number

@@ -94,6 +94,52 @@ it('identifies goods by barcode or own code, and uses the unit of the line', () 
   )
 })
 
+it('declares untaxed goods as export only to customers abroad, and other rates as such', () => {
+  const customers: Row[] = [
+    { sector: 'PRIVATE' },
+    { sector: 'GOVERNMENT' },
+    { sector: 'GOVERNMENT', tax_number: '987654321' },
+  ]
+  const rates = [0, 5, 14].map((tax_rate) => ({ tax_rate }))
+  const declared = customers.map((customer, i) => {
+    const customer_id = `buyer ${i}`
+    insertRow('customers', { id: customer_id, company_id: COMPANY, name: 'شركة', ...customer })
+    return document({ customer_id }, rates).invoiceLines.map(({ taxableItems }) => taxableItems[0].subType)
+  })
+  assert.deepEqual(declared, [
+    ['V003', 'V010', 'V009'],
+    ['V001', 'V010', 'V009'],
+    ['V003', 'V010', 'V009'],
+  ])
+})
+
+it('files packs as packages, whatever words their names contain, with quantity and price of the pack', () => {
+  const cases: [unit: string, pack: string, pieces: number, type: string][] = [
+    ['kg', 'شيكارة 50 كيلو', 50, 'BX'],
+    ['kg', 'كيلو', 25, 'BX'],
+    ['piece', 'دستة', 12, 'BX'],
+    ['meter', 'كيلو', 3, 'KGM'],
+    ['شيكارة 50 كيلو', 'شيكارة 50 كيلو', 1, 'EA'],
+  ]
+  const lines = cases.map(([unit, pack_unit, pieces_per_pack]) => ({
+    product_id: addProduct({ unit, pack_unit, pieces_per_pack }),
+    unit: pack_unit,
+    quantity: 2,
+    conversion_factor: pieces_per_pack,
+    base_quantity: 2 * pieces_per_pack,
+    unit_price: 1000,
+  }))
+  assert.deepEqual(
+    document({}, lines).invoiceLines.map((line) => [
+      line.unitType,
+      line.quantity,
+      line.unitValue.amountEGP,
+      line.salesTotal,
+    ]),
+    cases.map(([, , , type]) => [type, 2, 1000, 2000]),
+  )
+})
+
 it('reports customers with a registration number as businesses, all others as persons', () => {
   for (const [customer, tax_number, ...expected] of [
     ['shop', '987-654-321', 'B', '987654321'],

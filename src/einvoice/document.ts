@@ -160,6 +160,16 @@ function receiverOf({ customer_name, customer_tax, customer_address }: InvoiceAn
   }
 }
 
+/**
+ * Whether the customer is in the group for customers abroad. Some companies keep public authorities there, but these
+ * have an Egyptian registration number.
+ */
+function isExport({ company_id, customer_id, customer_tax }: InvoiceAnswer): boolean {
+  if (registrationNumber(customer_tax)) return false
+  const customer = findOwned<{ sector: string | null }>('customers', company_id, customer_id)
+  return isExternalSector(customer?.sector)
+}
+
 /** Only the test system accepts unsigned documents, which have version 0.9. */
 const versionOf = ({ environment, signing_mode, document_version }: EtaSettings): '0.9' | '1.0' =>
   environment === 'preprod' && (signing_mode === 'mock_test' || document_version === '0.9') ? '0.9' : '1.0'
@@ -187,15 +197,15 @@ function exchangeRate({ currency }: CompanyLocalization, options: DocumentOption
 }
 
 function termsOf(
-  { company_id, customer_id, lines, discount_amount, tax_inclusive }: InvoiceAnswer,
+  invoice: InvoiceAnswer,
   { currency, defaultTaxRate }: CompanyLocalization,
   taxpayerId: string,
   rate: number,
 ): LineTerms {
+  const { lines, discount_amount, tax_inclusive } = invoice
   const lineDiscounts = lines.reduce((total, line) => total + numberOrZero(line.discount_amount), 0)
-  const customer = findOwned<{ sector: string | null }>('customers', company_id, customer_id)
   return {
-    isExport: isExternalSector(customer?.sector),
+    isExport: isExport(invoice),
     taxpayerId,
     currency,
     rate,

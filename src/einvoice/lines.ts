@@ -1,6 +1,7 @@
 /** The lines of an electronic invoice, in the form that the tax authority requires. */
 import { numberOrZero, round, roundUp } from '../../core/numbers.ts'
 import { textOf } from '../../core/text.ts'
+import { normalizeUnit } from '../../core/units.ts'
 import type { InvoiceLineAnswer } from '../trading/invoices/reading.ts'
 
 /** The authority takes amounts with five decimals, whatever the company's decimals are. */
@@ -112,18 +113,29 @@ function unitValue(unitPrice: number, amountEGP: number, { currency, rate }: Lin
   return { currency, amountSold: etaRound5(unitPrice), currencyExchangeRate: rate, amountEGP }
 }
 
-/** The authority's unit types, with patterns for unit names. The first match counts. */
-const UNIT_TYPES: readonly [type: string, names: RegExp][] = [
-  ['KGM', /كجم|كيلو|kg/],
-  ['MTR', /متر|meter/],
-  ['LTR', /لتر|liter/],
-  ['BX', /كرتون|عبوة|box|pack/],
-]
+const PACKAGE = 'BX'
 
-/** Uses the line's own unit, to which quantity and price refer, before the product's. */
-function unitType({ unit, product_unit }: InvoiceLineAnswer): string {
-  const name = (textOf(unit) || textOf(product_unit)).toLowerCase()
-  return UNIT_TYPES.find(([, names]) => names.test(name))?.[0] ?? 'EA'
+/** The authority's unit types, by the keys of units and by other names that products may have. */
+const UNIT_TYPES: ReadonlyMap<string, string> = new Map(
+  Object.entries({
+    EA: ['piece'],
+    KGM: ['kg', 'kgs', 'كيلوغرام', 'كيلو غرام'],
+    MTR: ['meter', 'متر طولي'],
+    LTR: ['لتر', 'liter', 'litre'],
+    [PACKAGE]: ['pack', 'كرتون'],
+  }).flatMap(([type, names]) => names.map((name) => [name, type])),
+)
+
+/**
+ * The type of the unit to which quantity and price refer. A pack is filed as a package, because its name may mention
+ * another unit, as in "50 kg sack". Only goods that are sold by a unit other than their own, such as cloth by weight,
+ * are filed in that unit.
+ */
+function unitType({ unit, product_unit, conversion_factor }: InvoiceLineAnswer): string {
+  const sold = normalizeUnit(unit || product_unit)
+  const type = UNIT_TYPES.get(sold.toLowerCase())
+  if ((conversion_factor || 1) === 1) return type ?? 'EA'
+  return type && sold !== normalizeUnit(product_unit) ? type : PACKAGE
 }
 
 /** Uses a global barcode (GS1) if there is one, otherwise a code of the company's own (EGS). */

@@ -4,6 +4,8 @@ import { round } from '../../../../core/numbers.ts'
 import { getAccountByCode } from '../../../../src/ledger/chart/accounts.ts'
 import { CUSTOMERS } from '../../../../src/parties/kinds.ts'
 import { createParty } from '../../../../src/parties/maintenance.ts'
+import { createProduct } from '../../../../src/stock/products/creation.ts'
+import { updateProduct } from '../../../../src/stock/products/maintenance.ts'
 import { createInvoice } from '../../../../src/trading/invoices/creation.ts'
 import { getInvoice } from '../../../../src/trading/invoices/reading.ts'
 import { voidInvoice } from '../../../../src/trading/invoices/voiding.ts'
@@ -81,6 +83,40 @@ it('prints amounts that add up for fractions, discounts and prices with or witho
     const tax = taxInclusive ? 0 : amount(paper, label)
     assert.equal(round(gross + discount + tax), amount(paper, 'الإجمالي النهائي:'))
   }
+})
+
+it('splits a discount into sales and tax only if the prices contain tax', () => {
+  const parts = [false, true].map((tax_inclusive) => {
+    const items = [line(10, 114, { discount_amount: 57 })]
+    const paper = printed(sell(items, { tax_inclusive, discount_amount: 57 }))
+    return ['(صافي المبيعات)', '(ضريبة VAT)'].map((part) => amount(paper, `↳ أثر الخصم ${part}:`))
+  })
+  assert.deepEqual(parts, [
+    [0, 0],
+    [-100, -14],
+  ])
+})
+
+it('prints what was typed about the goods, also after their product is renamed', () => {
+  const { id: product_id } = createProduct(ctx, { name: 'تركيب', item_type: 'SERVICE' })
+  const lines = [
+    line(1, 100, { product_id, description: 'تركيب' }),
+    line(1, 50, { product_id, description: 'الدور الثالث' }),
+  ]
+  const id = sell(lines)
+  const goodsOn = () => {
+    const paper = buildPrintableInvoiceHtml(getInvoice(COMPANY, sales, id) ?? {})
+    return [...paper.matchAll(/<td><b>([^<]*)<\/b>(?:<br><small>([^<]*)<)?/g)].map(([, ...said]) => said)
+  }
+  assert.deepEqual(goodsOn(), [
+    ['تركيب', undefined],
+    ['تركيب', 'الدور الثالث'],
+  ])
+  updateProduct(ctx, product_id, { name: 'صيانة' })
+  assert.deepEqual(goodsOn(), [
+    ['صيانة', 'تركيب'],
+    ['صيانة', 'الدور الثالث'],
+  ])
 })
 
 it('prints on each invoice its share of a receipt, and lists these invoices on the receipt', () => {

@@ -3,6 +3,7 @@ import { sum } from '../../../../core/aggregates.ts'
 import { discountShare } from '../../../../core/invoice.ts'
 import { groupDigits, numberOrZero, PERCENT_DECIMALS, round } from '../../../../core/numbers.ts'
 import { safeFileName } from '../../../../core/text.ts'
+import { unitOfLine } from '../../../../core/units.ts'
 import type { InvoiceAnswer } from '../../../../src/trading/invoices/reading.ts'
 import type { ReturnAnswer } from '../../../../src/trading/returns/reading.ts'
 import {
@@ -33,8 +34,8 @@ import {
   type Line,
   loadInvoice,
   nameOf,
+  noteOf,
   type Payment,
-  unitOf,
   unitPriceOf,
 } from './invoice.ts'
 
@@ -181,8 +182,8 @@ function documentCard(invoice: Complete): Html {
 function linesTable(side: Side, { lines }: Complete): Html {
   const rows = lines.map(
     (line, i) => html`<tr>
-      <td class="print-ordinal">${i + 1}</td><td><bdi>${bidiWithCodes(codeOf(line))}</bdi></td><td><b>${nameOf(line)}</b></td>
-      <td>${unitOf(line)}</td><td class="num">${line.quantity}</td><td class="num">${price(unitPriceOf(side, line))}</td>
+      <td class="print-ordinal">${i + 1}</td><td><bdi>${bidiWithCodes(codeOf(line))}</bdi></td><td><b>${nameOf(line)}</b>${noteOf(line) && html`<br><small>${noteOf(line)}</small>`}</td>
+      <td>${unitOfLine(line)}</td><td class="num">${line.quantity}</td><td class="num">${price(unitPriceOf(side, line))}</td>
       <td class="num">${numberOrZero(line.discount_amount) > 0 ? plain(line.discount_amount) : '-'}</td>
       <td class="num">${round(line.tax_rate ?? getDefaultTaxRate(), PERCENT_DECIMALS)}%</td><td class="num">${plain(line.total_amount)}</td>
     </tr>`,
@@ -200,16 +201,15 @@ function totals(side: Side, invoice: Complete): Html {
   const { gross, discount, tax, landed, total, paid, returned, remaining } = figuresOf(side, invoice)
   const { lines, subtotal, tax_inclusive: containsTax } = invoice
   const decimals = getDecimalPlaces()
-  const lineDiscounts = sum(lines, 'discount_amount', decimals)
   const lineTaxes = sum(lines, 'tax_amount', decimals)
-  // Only a discount on prices that contain tax has a part that is tax. Otherwise it is deducted before tax.
+  // Discounts on prices that contain tax reduce the tax as well. Other discounts are deducted before tax.
   const share = containsTax
-    ? discountShare({ subtotal: subtotal - tax, discount, lineDiscounts, lineTaxes }, decimals)
+    ? discountShare({ subtotal: subtotal - tax, discount, lineDiscounts: 0, lineTaxes }, decimals)
     : { base: 0, tax: 0 }
   const rows: [label: string, value: string, look?: string][] = [['المجموع قبل الخصم:', money(gross)]]
   if (discount > 0) rows.push(['إجمالي الخصم المسموح به:', `-${money(discount)}`])
   if (discount > 0 && share.tax > 0) {
-    rows.push(['↳ أثر الخصم (صافي المبيعات):', `-${money(lineDiscounts + share.base)}`, 'paper-small'])
+    rows.push(['↳ أثر الخصم (صافي المبيعات):', `-${money(share.base)}`, 'paper-small'])
     rows.push(['↳ أثر الخصم (ضريبة VAT):', `-${money(share.tax)}`, 'paper-small'])
   }
   if (!containsTax) rows.push(['ضريبة القيمة المضافة:', money(tax)])

@@ -1,6 +1,8 @@
 /** The dialog that shows an invoice with its lines and payments, and offers the actions on it. */
 import { contains } from '../../../../core/dates.ts'
+import { differenceSinceRestore } from '../../../../core/einvoicing.ts'
 import { isPosted } from '../../../../core/invoiceStates.ts'
+import { unitOfLine } from '../../../../core/units.ts'
 import type { InvoiceAnswer } from '../../../../src/trading/invoices/reading.ts'
 import { isEgyptCompany, moneyText, priceText } from '../../../engines/index.ts'
 import { badge, figureCard, type Words, wordBadge } from '../../../frame/index.ts'
@@ -15,6 +17,7 @@ import {
   type IconName,
   icon,
   modalHeader,
+  notice,
   openModal,
 } from '../../../kit/index.ts'
 import { addMembers } from '../../../shell/modules.ts'
@@ -27,9 +30,9 @@ import {
   figuresOf,
   loadInvoice,
   nameOf,
+  noteOf,
   type Payment,
   taxHeading,
-  unitOf,
   unitPriceOf,
 } from './invoice.ts'
 
@@ -111,6 +114,7 @@ async function openView(side: Side, id: string, returnPaymentId = ''): Promise<v
   const invoice = await loadInvoice(side, id)
   if (!invoice) return
   const texts = TEXTS[side]
+  const difference = differenceSinceRestore(invoice.eta_submission, invoice.status === 'DRAFT')
   void openModal(
     html`${modalHeader({ title: `${texts.title} (${invoice.invoice_number})`, icon: 'document' })}
       <div class="modal-body">
@@ -119,6 +123,7 @@ async function openView(side: Side, id: string, returnPaymentId = ''): Promise<v
           ${side === 'sales' && isEgyptCompany() && wordBadge(TAX_AUTHORITY, taxState(invoice))}
           ${returnPaymentId && button({ text: 'العودة لسند الدفع', icon: 'view', call: 'openViewPaymentModal', args: [returnPaymentId] })}
         </div>
+        ${difference && notice('warning', 'warning', html`${difference}`)}
         <div class="invoice-boxes">${partyBox(side, invoice)}${invoiceBox(texts, invoice)}</div>
         ${linesTable(side, invoice)}
         ${summary(texts, figuresOf(side, invoice), invoice.tax_inclusive)}
@@ -173,8 +178,8 @@ function linesTable(side: Side, invoice: InvoiceAnswer): Html {
       </tr></thead>
       <tbody>${invoice.lines.map(
         (line, i) => html`<tr>
-          <td>${i + 1}</td><td class="code">${codeOf(line)}</td><td class="strong">${nameOf(line)}</td>
-          <td class="num">${line.quantity} (${unitOf(line)})</td>
+          <td>${i + 1}</td><td class="code">${codeOf(line)}</td><td><span class="strong">${nameOf(line)}</span>${noteOf(line) && html`<small class="cell-note">${noteOf(line)}</small>`}</td>
+          <td class="num">${line.quantity} (${unitOfLine(line)})</td>
           <td class="num">${priceText(unitPriceOf(side, line))}</td>
           <td class="num">${moneyText(line.discount_amount ?? 0)}</td>
           <td class="num">${line.tax_rate}%</td>
