@@ -1,11 +1,13 @@
 import assert from 'node:assert/strict'
 import { beforeEach, describe, it } from 'node:test'
 import { ADMIN, COMPANY, OTHER_COMPANY } from '../../../tests/company.ts'
+import { addYear, clearCalendar } from '../../../tests/fiscal.ts'
 import { ctxOf } from '../../../tests/users.ts'
 import { hashPassword } from '../../access/passwords.ts'
 import { settings } from '../../company/settings.ts'
 import { db } from '../../db/connections.ts'
 import { insertRow, updateRow } from '../../db/rows.ts'
+import type { Row } from '../../db/sql.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { insertEntry } from '../journal/writer.ts'
 import { type Account, getAccount, getAccountByCode, insertAccount } from './accounts.ts'
@@ -220,6 +222,35 @@ describe('the type of an account', () => {
         /إلا بنقله في الخطوة نفسها/,
       )
     assert.equal(change('329000', { type: 'ASSET', parent_id: idOf('124') }).balance, 25000)
+  })
+
+  it('cannot change if that would change the profit of a closed year or month', () => {
+    const fiscal_year_id = addYear(2026)
+    const days = { start_date: '2026-01-01', end_date: '2026-01-31' }
+    insertRow('accounting_periods', {
+      id: 'january',
+      company_id: COMPANY,
+      fiscal_year_id,
+      name: 'يناير',
+      ...days,
+    })
+    const entry = { company_id: COMPANY, entry_number: 'JE-1', date: '2026-01-05', description: '' }
+    insertEntry({ ...entry, created_by: null, reference_type: 'MANUAL' }, [
+      { account_id: idOf('329000'), debit: 400 },
+      { account_id: idOf('121000'), credit: 400 },
+    ])
+    const toAsset = () => change('329', { type: 'ASSET', parent_id: idOf('124') })
+    const closings: [table: string, id: string, closed: Row, open: Row][] = [
+      ['fiscal_years', fiscal_year_id, { is_closed: 1 }, { is_closed: 0 }],
+      ['accounting_periods', 'january', { status: 'CLOSED' }, { status: 'OPEN' }],
+    ]
+    for (const [table, id, closed, open] of closings) {
+      updateRow(table, id, closed)
+      assert.match(refusal(toAsset), /قيود في فترة مغلقة \((سنة 2026|يناير)\)/)
+      updateRow(table, id, open)
+    }
+    assert.equal(toAsset().type, 'ASSET')
+    clearCalendar()
   })
 })
 

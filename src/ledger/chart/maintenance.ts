@@ -101,7 +101,7 @@ export function updateAccount(ctx: Ctx, id: string, data: AccountData): Account 
   if (type !== account.type) {
     if (!isMoved) assertUnused(id)
     assertNotOfHolder(account)
-    if ([type, account.type].some(countsForProfit)) assertNotInClosedYear(account)
+    if ([type, account.type].some(countsForProfit)) assertNotInClosedPeriod(account)
   }
 
   return auditChange(ctx, auditTargetOf('UPDATE_ACCOUNT', account), () => {
@@ -235,23 +235,28 @@ function assertUnused(id: string): void {
 
 const countsForProfit = (type: AccountType): boolean => type === 'REVENUE' || type === 'EXPENSE'
 
-/** Refuses to change the type of an account with entries in a closed year, because its profit would change. */
-function assertNotInClosedYear(account: Account): void {
+/** Refuses to change the type of an account with entries in a closed year or month, because its profit would change. */
+function assertNotInClosedPeriod(account: Account): void {
   const branch = [...new AccountTree(readAccounts(account.company_id)).branch(account)]
   const { sql, params } = inList(
     'line.account_id',
     branch.map(({ id }) => id),
   )
   const closed = db.get<{ name: string }>(
-    `SELECT year.name FROM journal_lines line JOIN journal_entries entry ON entry.id = line.entry_id
-     JOIN fiscal_years year ON year.company_id = entry.company_id AND year.is_closed
-       AND entry.date BETWEEN year.start_date AND year.end_date
+    `WITH closed AS (
+       SELECT name, start_date, end_date FROM fiscal_years WHERE company_id = ? AND is_closed
+       UNION ALL
+       SELECT name, start_date, end_date FROM accounting_periods WHERE company_id = ? AND status <> 'OPEN')
+     SELECT closed.name FROM journal_lines line JOIN journal_entries entry ON entry.id = line.entry_id
+       JOIN closed ON entry.date BETWEEN closed.start_date AND closed.end_date
      WHERE ${sql} LIMIT 1`,
+    account.company_id,
+    account.company_id,
     ...params,
   )
   if (!closed) return
   throw new Refusal(
-    `على الحساب قيود في السنة المغلقة (${closed.name})، وتغيير نوعه يغير أرباحها. أنشئ حساباً جديداً من النوع الصحيح واستخدمه من الآن، أو أعد فتح السنة أولاً.`,
+    `على الحساب قيود في فترة مغلقة (${closed.name})، وتغيير نوعه يغير أرباحها. أنشئ حساباً جديداً من النوع الصحيح واستخدمه من الآن، أو أعد فتح الفترة أولاً.`,
   )
 }
 
