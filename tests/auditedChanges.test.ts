@@ -66,7 +66,7 @@ const RECORDS: Readonly<Record<string, [made: Values, change: Values, expected: 
     [
       'invoice_date: 15 مارس 2026 ← 14 مارس 2026',
       ...['subtotal', 'total_amount', 'remaining_amount'].map((sum) => `${sum}: ٢٠٠ ← ٣٠٠`),
-      'items: صيانة: 2 × 100 = 200 ← صيانة: 3 × 100 = 300',
+      'items: صيانة: 2 قطعة × 100 = 200 (ضريبة 0%) ← صيانة: 3 قطعة × 100 = 300 (ضريبة 0%)',
     ],
   ],
 }
@@ -77,3 +77,61 @@ for (const [path, [made, change, expected]] of Object.entries(RECORDS))
     await send('PUT', `${path}/${id}`, change)
     assert.deepEqual(await latestChange(), expected)
   })
+
+it('records each change of a line, even if no amount changes', async () => {
+  const pack = { pack_unit: 'شيكارة', pieces_per_pack: 50 }
+  // Users give two products the same name.
+  const [flour, other, bread] = await Promise.all(
+    ['دقيق', 'دقيق', 'خبز'].map((name) => send('POST', 'products', { name, unit: 'kg', ...pack })),
+  )
+  const accounts = await server.api<{ id: string; code: string }[]>('GET', 'tenant/accounts')
+  const accountOf = (code: string) => accounts.data.find((account) => account.code === code)?.id
+
+  const goods = { product_id: flour?.id, description: 'دقيق', quantity: 2, tax_rate: 0 }
+  const changesOfGoods = [
+    { product_id: other?.id },
+    { description: 'دقيق فاخر' },
+    { unit: 'شيكارة', conversion_factor: 50 },
+    { tax_rate: 14 },
+  ]
+  const documents: [path: string, field: string, head: Values, lines: Values[], changes: Values[]][] = [
+    [
+      'sales-invoices',
+      'items',
+      { tax_inclusive: true },
+      [{ ...goods, unit_price: 100 }],
+      [...changesOfGoods, { quantity: 1, unit_price: 200 }],
+    ],
+    ['purchase-invoices', 'items', {}, [{ ...goods, unit_cost: 0 }], changesOfGoods],
+    ['purchase-invoices', 'items', { auto_post: true }, [{ ...goods, unit_cost: 0 }], changesOfGoods],
+    [
+      'boms',
+      'items',
+      { name: 'خبز', finished_product_id: bread?.id, output_unit: 'kg' },
+      [{ raw_material_id: flour?.id, quantity: 2, unit: 'kg', scrap_percentage: 0 }],
+      [{ raw_material_id: other?.id }, { unit: 'شيكارة' }, { item_category: 'PACKAGING' }, { notes: 'ناعم' }],
+    ],
+    [
+      'journal-entries',
+      'lines',
+      { date: '2026-03-15', description: 'نثرية' },
+      [
+        { account_id: accountOf('321001'), debit: 10 },
+        { account_id: accountOf('121000'), credit: 10 },
+      ],
+      [{ account_id: accountOf('321002') }, { memo: 'شاي' }],
+    ],
+  ]
+  for (const [path, field, head, lines, changes] of documents)
+    for (const change of changes) {
+      const { id } = await send('POST', path, { ...head, [field]: lines })
+      const [first, ...rest] = lines
+      await send('PUT', `${path}/${id}`, { ...head, [field]: [{ ...first, ...change }, ...rest] })
+      const recorded = await latestChange()
+      const said = `${path} ${JSON.stringify(change)}: ${recorded}`
+      assert.ok(
+        recorded.some((text) => text.startsWith(`${field}: `)),
+        said,
+      )
+    }
+})

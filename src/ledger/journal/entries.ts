@@ -144,8 +144,10 @@ export function updateJournalEntry(ctx: Ctx, id: string, changes: EntryChanges):
   })
 }
 
-const lineText = ({ account_code, account_name, debit, credit }: JournalLine): string =>
-  `${account_code} - ${account_name}: ${debit ? `مدين ${debit}` : `دائن ${credit}`}`
+function lineText({ account_code, account_name, debit, credit, memo, cost_center_id }: JournalLine): string {
+  const notes = [memo, cost_center_id].filter(Boolean).map((note) => ` - ${note}`)
+  return `${account_code} - ${account_name}: ${debit ? `مدين ${debit}` : `دائن ${credit}`}${notes.join('')}`
+}
 
 /**
  * The content of lines for comparison. Unchanged lines are not validated, so that the description can still

@@ -1,5 +1,7 @@
 import { randomUUID } from 'node:crypto'
+import { ITEM_TYPES } from '../../../core/choices.ts'
 import { textOf } from '../../../core/text.ts'
+import { unitName } from '../../../core/units.ts'
 import { requireApproval } from '../../access/approval.ts'
 import { auditChange } from '../../audit/changes.ts'
 import { auditBy } from '../../audit/recorder.ts'
@@ -82,8 +84,12 @@ export function updateBom(ctx: Ctx, id: string, data: RequestData): WrittenBom {
   return withCostSync(companyId, id, costSync)
 }
 
-const lineText = ({ raw_material_name, quantity, unit, scrap_percentage }: BomLine): string =>
-  `${raw_material_name}: ${quantity} ${unit ?? ''} (هالك ${scrap_percentage}%)`
+function lineText(line: BomLine): string {
+  const { raw_material_sku, raw_material_name, quantity, unit, scrap_percentage, item_category, notes } = line
+  const name = [raw_material_sku, raw_material_name].filter(Boolean).join(' - ')
+  const packaging = item_category === 'PACKAGING' ? ` - ${ITEM_TYPES.PACKAGING}` : ''
+  return `${name}: ${quantity} ${unitName(unit)} (هالك ${scrap_percentage}%)${packaging}${notes ? ` - ${notes}` : ''}`
+}
 
 /** Activates a bill, which deactivates the product's other bills, or deactivates it. */
 export function toggleBomActive(ctx: Ctx, id: string) {

@@ -4,9 +4,11 @@ import { keptDiscount, pricesContainTax, tolerances } from '../../../core/invoic
 import { isPosted, isVoid } from '../../../core/invoiceStates.ts'
 import { readNumber, round } from '../../../core/numbers.ts'
 import { textOf } from '../../../core/text.ts'
+import { unitOfLine } from '../../../core/units.ts'
 import { requireApproval } from '../../access/approval.ts'
 import { assertHasAnyKey } from '../../access/rights.ts'
-import { auditChange } from '../../audit/changes.ts'
+import { auditChange, changesBetween } from '../../audit/changes.ts'
+import { auditBy } from '../../audit/recorder.ts'
 import { bookDecimals, getCompanyLocalizationConfig } from '../../company/localization.ts'
 import { db } from '../../db/connections.ts'
 import { findOwned } from '../../db/owned.ts'
@@ -33,7 +35,7 @@ import { correctBooks } from './correction.ts'
 import { assertSurelyNotFiled, isWithAuthority } from './einvoicing.ts'
 import { findInvoice, hasReturns, type Invoice, type InvoiceLine, linesOf } from './invoices.ts'
 import { readDraftPayment } from './payment.ts'
-import { getInvoice, type InvoiceAnswer } from './reading.ts'
+import { getInvoice, type InvoiceAnswer, type InvoiceLineAnswer, namedLines } from './reading.ts'
 import { hasSameBookedValues, replacePurchase } from './replacement.ts'
 
 /**
@@ -66,6 +68,7 @@ function changeInvoice(ctx: Ctx, side: TradeSide, idOrNumber: string, data: Requ
   const edited = { ...stored, ...changes }
   const before = linesOf(side, id)
   const isSale = side.name === 'sales'
+  const change = { action, module, entityType: invoices.entity }
   if (!isSale && isPosted(stored) && !hasSameBookedValues({ stored, edited, before, lines })) {
     // Replacing a posted purchase cancels it and posts another one, so it needs both rights.
     for (const act of ['cancel', 'post'] as const) assertHasAnyKey(ctx, [`${side.permission}.${act}`])
@@ -75,16 +78,14 @@ function changeInvoice(ctx: Ctx, side: TradeSide, idOrNumber: string, data: Requ
       lines,
       chosenDay: data.cancellation_date,
     })
+    const changed = changesBetween(
+      { ...stored, ...lineTexts(side, id) },
+      { ...edited, ...lineTexts(side, replacementId) },
+    )
+    auditBy(ctx, { ...change, entityId: replacementId, ...changed })
     return getInvoice(companyId, side, replacementId) as InvoiceAnswer
   }
-  const change = {
-    action,
-    module,
-    entityType: invoices.entity,
-    entityId: id,
-    readRelated: () => ({ items: linesOf(side, id).map(lineText) }),
-  }
-  auditChange(ctx, change, () => {
+  auditChange(ctx, { ...change, entityId: id, readRelated: () => lineTexts(side, id) }, () => {
     updateRow(invoices.table, id, changes)
     db.run(`DELETE FROM ${invoices.lines} WHERE invoice_id = ?`, id)
     insertInvoiceLines(side, id, lines)
@@ -93,8 +94,16 @@ function changeInvoice(ctx: Ctx, side: TradeSide, idOrNumber: string, data: Requ
   return getInvoice(companyId, side, id) as InvoiceAnswer
 }
 
-const lineText = ({ description, quantity, unit_price, unit_cost, total_amount }: InvoiceLine): string =>
-  `${description}: ${quantity} × ${unit_price ?? unit_cost} = ${total_amount}`
+const lineTexts = (side: TradeSide, id: string) => ({ items: namedLines(side, id).map(lineText) })
+
+/** A line with everything that users enter in it, so that the audit trail shows each change. */
+function lineText(line: InvoiceLineAnswer): string {
+  const { product_sku, product_name, description, quantity, discount_amount, tax_rate, total_amount } = line
+  const name = new Set([product_sku, product_name, description].filter(Boolean))
+  const discount = discount_amount > 0 ? ` - خصم ${discount_amount}` : ''
+  const price = `${quantity} ${unitOfLine(line)} × ${line.unit_price ?? line.unit_cost}${discount}`
+  return `${[...name].join(' - ')}: ${price} = ${total_amount} (ضريبة ${tax_rate}%)`
+}
 
 function assertEditable(side: TradeSide, invoice: Invoice): void {
   if (isVoid(invoice)) throw new Refusal('لا يمكن تعديل فاتورة ملغاة.')

@@ -139,7 +139,8 @@ export function getInvoice(
   }
 }
 
-function namedLines(side: TradeSide, invoiceId: string): InvoiceLineAnswer[] {
+/** The lines of an invoice with data of their products. */
+export function namedLines(side: TradeSide, invoiceId: string): InvoiceLineAnswer[] {
   return db.all<InvoiceLineAnswer>(
     `SELECT line.*, product.name AS product_name, product.sku AS product_sku, product.barcode AS product_barcode,
        product.unit AS product_unit, product.pack_unit AS product_pack_unit,
