@@ -19,11 +19,13 @@ test('finds a word in any spelling, but only in the given fields', () => {
 })
 
 test('matches a product by type or own category, and takes packaging first', () => {
-  const bag = { item_type: 'RAW_MATERIAL', name: 'كرتون مقوى' }
+  const bag = { name: 'كرتون مقوى' }
   const cases: [ClassifiedProduct, string | null, boolean][] = [
     [bag, 'PACKAGING', true],
     [bag, 'RAW_MATERIAL', false],
     [bag, 'FINISHED_GOODS', false],
+    [{ item_type: 'FINISHED_GOODS', name: 'مياه - كرتونة 12', category: 'تعبئة' }, 'FINISHED_GOODS', true],
+    [{ item_type: 'RAW_MATERIAL', name: 'دقيق تعبئة 50 كجم' }, 'PACKAGING', false],
     [{ item_type: 'raw_material ' }, 'raw_materials', true],
     [{ item_type: 'SERVICE', item_category: 'MATERIAL' }, 'RAW_MATERIAL', true],
     [{ item_type: 'RAW_MATERIAL', item_category: 'PACKAGING' }, 'RAW_MATERIAL', false],

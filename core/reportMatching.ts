@@ -19,8 +19,6 @@ export function matchesSearch<Row extends object>(
 
 const PACKAGING = /تعبئة|تغليف|تعبئه|كرتون|packaging|packing/i
 
-export const namesPackaging = (text: string | null | undefined): boolean => PACKAGING.test(text ?? '')
-
 /** The columns that classify a product. */
 export interface ClassifiedProduct {
   item_type?: string | null
@@ -32,16 +30,21 @@ export interface ClassifiedProduct {
 
 const codeOf = (value: unknown): string => textOf(value).toUpperCase()
 
-export const isPackagingItem = ({ item_type, category, name, item_category }: ClassifiedProduct): boolean =>
-  [item_category, item_type].some((code) => codeOf(code) === 'PACKAGING') ||
-  namesPackaging(category) ||
-  namesPackaging(name)
-
 /** The prefix of a filter that names one of the company's own categories instead of a product type. */
 export const OWN_CATEGORY = 'CAT:'
 
 export const FINISHED_GOODS: readonly string[] = ['FINISHED_GOODS', 'FINISHED_GOOD']
 export const RAW_MATERIALS: readonly string[] = ['RAW_MATERIAL', 'RAW_MATERIALS']
+
+/**
+ * The type decides. Only for products without one, category and name have to tell, because users name them as they like:
+ * "مياه - كرتونة 12" is no packaging.
+ */
+export function isPackagingItem({ item_type, category, name, item_category }: ClassifiedProduct): boolean {
+  const type = codeOf(item_type)
+  if ([codeOf(item_category), type].includes('PACKAGING')) return true
+  return !type && PACKAGING.test(`${category ?? ''} ${name ?? ''}`)
+}
 
 /** `wanted` is a product type, or `CAT:` and the name of a category. */
 export function matchesProductCategory(

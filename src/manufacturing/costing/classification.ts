@@ -1,5 +1,5 @@
 /** Splits the materials of an order into good material, packaging and scrap. */
-import { namesPackaging } from '../../../core/reportMatching.ts'
+import { isPackagingItem } from '../../../core/reportMatching.ts'
 import { TOLERANCE } from '../requests.ts'
 import type { PlannedMaterial } from './plan.ts'
 
@@ -139,9 +139,14 @@ function sumOf<Item>(list: readonly Item[], value: (item: Item) => number): numb
   return sum
 }
 
-/** Packaging by item type or by the name of the category. */
-export const isPackagingCheck = (product: { item_type: string | null; category: string | null }): boolean =>
-  product.item_type?.toUpperCase() === 'PACKAGING' || namesPackaging(product.category)
+/** Packaging by item type or, without one, by the name of the category. */
+export const isPackagingCheck = ({
+  item_type,
+  category,
+}: {
+  item_type: string | null
+  category: string | null
+}): boolean => isPackagingItem({ item_type, category })
 
 const isPackagingMaterial = ({
   material,

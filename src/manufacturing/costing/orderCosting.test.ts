@@ -174,15 +174,16 @@ describe('the material costs of an order', () => {
       assert.equal(split.recoverableScrap, recoverable)
     })
 
-  it('count as packaging by item type or by category', () => {
+  it('count as packaging by item type or, without one, by category', () => {
     const isPackaging = (item_type: string, category: string) => isPackagingCheck({ item_type, category })
     assert.deepEqual(
       [
         isPackaging('PACKAGING', ''),
+        isPackaging('', 'كرتون مضلع'),
         isPackaging('RAW_MATERIAL', 'كرتون مضلع'),
-        isPackaging('RAW_MATERIAL', 'سكر'),
+        isPackaging('', 'سكر'),
       ],
-      [true, true, false],
+      [true, true, false, false],
     )
   })
 })

@@ -25,13 +25,13 @@ function componentOf(line: BillLine) {
     scrap,
     baseCost: quantity * cost,
     scrapCost: scrap * cost,
-    isPackaging: line.item_category === 'PACKAGING' || PACKAGING_NAME.test(material.name),
+    isPackaging: line.item_category ? line.item_category === 'PACKAGING' : PACKAGING_NAME.test(material.name),
   }
 }
 
 type Component = ReturnType<typeof componentOf>
 
-/** This report also recognises packaging by the component's name, instead of its product's type. */
+/** Recognises packaging on lines of earlier versions, which have no category. */
 const PACKAGING_NAME = /تعبئة|تغليف|تعبئه|packaging/i
 
 const COMPONENT_COLUMNS = columnsOf<Component>()(

@@ -230,6 +230,16 @@ describe('stock reports', () => {
     assert.partialDeepStrictEqual(found.summary, { totalQuantityIn: 30, totalQuantityOut: 120 })
   })
 
+  it('list moves without an order only if they have no document and their notes mention production', async () => {
+    const goods = { productId: SALT, type: 'IN', quantity: 1, unitCost: 1, warehouseId: STORE } as const
+    const notes = 'من مصنع تصنيع الملح'
+    const listed = async (referenceType: string) => {
+      const { id } = writeStockMove(ctx, { ...goods, notes, referenceType, date: '2026-03-01' })
+      return (await report('warehouse-movements')).rows.some((row) => row.id === id)
+    }
+    assert.deepEqual([await listed('MANUAL'), await listed('PURCHASE_INVOICE')], [true, false])
+  })
+
   it('use the date of the movement, not of its entry', async () => {
     const moves = async (dateFrom: string, dateTo: string) =>
       (await report('warehouse-movements', { orderId: wasteful, dateFrom, dateTo })).rows
@@ -249,7 +259,7 @@ describe('stock reports', () => {
       quantityOnHand: 120,
       potentialRevenue: 600,
     })
-    updateRow('products', BREAD, { name: 'خبز - عبوة 5 أرغفة' })
+    updateRow('products', BREAD, { name: 'خبز - عبوة 5 أرغفة', category: 'خبز التغليف' })
     const everywhere = await report('fg-valuation', { showZeroStock: 'true' })
     assert.deepEqual(new Set(everywhere.rows.map(({ warehouseId }) => warehouseId)), new Set([STORE, SHOP]))
     assert.equal(everywhere.summary.totalFinishedProductsCount, 1)

@@ -68,11 +68,9 @@ export function getFinishedGoodsInventoryValuation(run: ReportRun) {
 }
 
 const FINISHED = ['FINISHED_GOODS', 'FINISHED_GOOD', 'PRODUCT']
-const PACKAGING_CATEGORY = /تعبئ|تغليف|packaging|packing/i
 
-/** Names do not count: "عصير - عبوة 1 لتر" and "زيت زيتون بكر" are no packaging. */
-const isFinished = ({ item_type, category }: ReportProduct): boolean =>
-  FINISHED.includes(item_type ?? '') && !PACKAGING_CATEGORY.test(category ?? '')
+/** The names of products and categories do not count: "عصير - عبوة 1 لتر" is no packaging. */
+const isFinished = ({ item_type }: ReportProduct): boolean => FINISHED.includes(item_type ?? '')
 
 /** Finished goods of the orders that match the filters. */
 function finishedProducts(run: ReportRun): ReportProduct[] {

@@ -12,6 +12,7 @@ import { type FiscalYear, fiscalYears } from '../../ledger/fiscal/context.ts'
 import type { ProductionOrderStatus } from '../records.ts'
 import { filterValue } from './filters.ts'
 import { dateExpr } from './orderSelection.ts'
+import { MENTIONS_PRODUCTION } from './productionMoves.ts'
 import type { ReportProduct, ReportRun } from './run.ts'
 
 interface Choice {
@@ -92,8 +93,7 @@ const RECORDS: readonly [columns: readonly string[], from: string, where?: strin
     'stock_moves own',
     `own.reference_type IN ('PRODUCTION_ORDER', 'PRODUCTION', 'MANUFACTURING', 'PRODUCTION_RETURN',
        'PRODUCTION_REVERSAL', 'BOM', 'SCRAP')
-     OR own.notes LIKE '%صرف خامات%' OR own.notes LIKE '%استلام منتج تام%' OR own.notes LIKE '%تصنيع%'
-     OR own.notes LIKE '%هالك%'`,
+     OR ${MENTIONS_PRODUCTION('own', 'هالك')}`,
   ],
   [
     ['own.invoice_date', 'own.created_at'],

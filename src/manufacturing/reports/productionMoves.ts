@@ -5,6 +5,7 @@ import { LongList } from '../../db/longList.ts'
 import { and, equal, inList } from '../../db/sql.ts'
 import { MOVE_DATE } from '../../db/stockDays.ts'
 import { flatMapInTurns, readAll } from '../../http/turns.ts'
+import { HAS_NO_DOCUMENT } from '../../stock/documentKinds.ts'
 import { filterValue } from './filters.ts'
 import { buildRow, columnsOf, rowIfFound, totals } from './rows.ts'
 import type { ReportProduct, ReportRun } from './run.ts'
@@ -66,10 +67,11 @@ const OF_ORDERS = inList('move.reference_type', [
   'PRODUCTION_REVERSAL',
 ])
 
-/** Other moves belong to production if their notes contain one of these phrases. */
-const MENTIONS_PRODUCTION = ['صرف خامات', 'استلام منتج تام', 'تصنيع']
-  .map((words) => `move.notes LIKE '%${words}%'`)
-  .join(' OR ')
+/** SQL condition: the notes of a move without a document mention production. */
+export const MENTIONS_PRODUCTION = (move: string, ...more: string[]): string => {
+  const phrases = ['صرف خامات', 'استلام منتج تام', 'تصنيع', ...more]
+  return `(${HAS_NO_DOCUMENT(move)} AND (${phrases.map((words) => `${move}.notes LIKE '%${words}%'`).join(' OR ')}))`
+}
 
 /** Stock moves of production, the latest first. */
 export async function getManufacturingWarehouseMovements(run: ReportRun) {
@@ -124,7 +126,7 @@ function productionMoves({ companyId, filters, range }: ReportRun): LongList<Mov
       dateTo ? { sql: `${DAY} <= ?`, params: [dateTo] } : undefined,
     ),
     filters: [
-      { sql: `${OF_ORDERS.sql} OR ${MENTIONS_PRODUCTION}`, params: OF_ORDERS.params },
+      { sql: `${OF_ORDERS.sql} OR ${MENTIONS_PRODUCTION('move')}`, params: OF_ORDERS.params },
       warehouse
         ? { sql: '? IN (move.warehouse_id, move.destination_warehouse_id)', params: [warehouse] }
         : undefined,

@@ -16,6 +16,7 @@ import {
   getEffectiveFiscalYear,
   MOVE_DATE,
 } from '../../ledger/fiscal/context.ts'
+import { isManualMove } from '../documentKinds.ts'
 import { requireProductWithFreshCost } from '../products/products.ts'
 import { balancesBefore, followStock, type StockQuantity } from '../reading.ts'
 import type { Warehouse } from '../warehouses/warehouses.ts'
@@ -372,9 +373,11 @@ const category = (
   quantities: Category['quantities'],
 ): Category => ({ type_category, type_label, quantities })
 
-/** Returns are often entered as manual moves, which only their notes tell apart. */
+/** The document of a move tells whether it is a return. Manual moves have none, so their notes have to tell. */
 const isReturn = ({ reference_type, notes }: SummedMove): boolean =>
-  Boolean(reference_type?.includes('RETURN') || notes?.includes('مرتجع'))
+  Boolean(
+    isManualMove(reference_type || 'MANUAL') ? notes?.includes('مرتجع') : reference_type?.includes('RETURN'),
+  )
 
 interface Total {
   quantity: number

@@ -208,7 +208,7 @@ describe('the movement report', () => {
   function fill(): void {
     move('IN', 10, { unitCost: 2.345, ...by('OPENING'), date: '2026-01-10' })
     move('IN', 20, { productId: SALT, warehouseId: SHOP })
-    move('OUT', 3, { unitCost: 2.345, ...by('SALES_INVOICE', 'sinv_1') })
+    move('OUT', 3, { unitCost: 2.345, ...by('SALES_INVOICE', 'sinv_1'), notes: 'بدل مرتجع' })
     move('IN', 1, by('SALES_RETURN'))
     move('OUT', 1, { notes: 'مرتجع للمورد' })
     move('TRANSFER', 2, { destinationWarehouseId: SHOP, notes: 'مرتجع من المعرض' })

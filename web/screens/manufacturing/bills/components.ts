@@ -55,22 +55,17 @@ const CATEGORIES: readonly { id: ItemCategory; name: string }[] = [
 
 const MATERIALS: Record<string, string> = { RAW_MATERIAL: 'خام', SEMI_FINISHED: 'نصف مصنع' }
 
-/** Recognises products that are sold but can also be used for packaging, by their name or category. */
-function looksLikePackaging({ item_type, category, name }: ProductAnswer): boolean {
-  if (item_type in MATERIALS) return false
-  return /تعبئ|تغليف|كرتون/.test(category ?? '') || /كرتون|علبة|كيس/.test(name)
-}
-
-/** The products offered for a category, those of the matching type first. */
+/**
+ * The products offered for a category: first those of the matching type, then those that are neither a material nor
+ * packaging, because goods for sale can be used as both.
+ */
 export function productsFor(category: string, products: readonly ProductAnswer[]): ProductAnswer[] {
   const isPacking = ({ item_type }: ProductAnswer) => item_type === 'PACKAGING'
-  if (category === 'PACKAGING')
-    return [
-      ...products.filter(isPacking),
-      ...products.filter((one) => !isPacking(one) && looksLikePackaging(one)),
-    ]
   const isMaterial = ({ item_type }: ProductAnswer) => item_type in MATERIALS
-  return [...products.filter(isMaterial), ...products.filter((one) => !isMaterial(one) && !isPacking(one))]
+  return [
+    ...products.filter(category === 'PACKAGING' ? isPacking : isMaterial),
+    ...products.filter((one) => !isMaterial(one) && !isPacking(one)),
+  ]
 }
 
 /** The lines with their fields. Passed to the dialog like a picker, so that it shows the `element`. */
