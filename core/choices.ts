@@ -90,6 +90,19 @@ export const ORDER_STATES = {
   CANCELLED: 'ملغي',
 }
 
+/** Why goods were received. The purpose decides which account the receipt credits. */
+export const RECEIPT_PURPOSES = {
+  OPENING: 'بضاعة أول المدة',
+  PURCHASE: 'بضاعة من مورد لم تصل فاتورتها',
+  GAIN: 'زيادة جرد أو هدية أو عينة',
+}
+
+/** Why goods were issued. The purpose decides which account the issue debits. */
+export const ISSUE_PURPOSES = {
+  USED: 'استهلاك أو استخدام',
+  LOST: 'تالف أو مفقود أو عجز جرد',
+}
+
 /** The costs of a production order besides its materials. */
 export const COST_TYPES = {
   LABOR: 'أجور مباشرة',

@@ -120,6 +120,7 @@ it('a user with the rights inventory.receipt.* writes, prints and reverses a war
   await page.getByRole('combobox', { name: 'الصنف / المنتج' }).fill(SALT)
   await page.keyboard.press('Enter')
   await page.locator('#unitCost').fill('3')
+  await page.locator('#purpose').selectOption('OPENING')
   // Until the products have loaded, nothing is chosen, and the form cannot be saved.
   await waitForValue(() => page.locator('.modal-content [aria-busy=true]').count(), 0)
   await button(page, 'حفظ وترحيل فوراً').click()

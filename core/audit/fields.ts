@@ -22,6 +22,7 @@ export const FIELD_MAP: Dictionary = dictionary({
   memo: 'البيان',
   narration: 'البيان',
   reason: 'السبب',
+  purpose: 'الغرض',
   explanation: 'التفسير',
   message: 'الرسالة',
   subject: 'الموضوع',

@@ -44,6 +44,14 @@ export const MAY_CHANGE_COST = (alias: string): string =>
   `(${alias}.stock_change > 0 OR ${alias}.reference_type = 'FINISHED_GOODS_REVERSAL')`
 
 /**
+ * SQL condition for receipts that can bring in what the previous fiscal year has left. Deliveries, gifts and goods found
+ * at a count can't. Receipts without a purpose can be either.
+ */
+export const MAY_BRING_LEFT_GOODS = (document: string): string =>
+  `(${document}.doc_type = 'RECEIPT' AND ${document}.reversal_document_id IS NULL
+    AND COALESCE(${document}.purpose, 'OPENING') = 'OPENING')`
+
+/**
  * SQL condition for stock counts that are still valid. A move dated before a count changes the difference
  * that the count found, not the stock after it.
  */

@@ -13,7 +13,7 @@ import { recomputeStockDays } from '../db/stockDays.ts'
 import { getAccount } from '../ledger/chart/accounts.ts'
 import { seedDefaultAccounts } from '../ledger/chart/template.ts'
 import { createDocument } from './documents/drafts.ts'
-import type { DocumentType } from './documents/kinds.ts'
+import { type DocumentType, kindOf } from './documents/kinds.ts'
 import { postDocument } from './documents/posting.ts'
 import { reverseDocument } from './documents/reversal.ts'
 import { createStockMove } from './moves/recording.ts'
@@ -100,6 +100,7 @@ function writeDocument(documentDate: string): void {
     documentDate,
     sourceWarehouseId: from,
     destinationWarehouseId: to,
+    purpose: pick(['', ...Object.keys(kindOf(docType).purposes ?? {})]),
     items: [{ productId, quantity, unitCost }],
   })
   postDocument(ctx, id)

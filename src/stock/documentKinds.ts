@@ -23,6 +23,13 @@ export const OPENING_CANCEL = 'OPENING_CANCEL'
 /** Manual moves have no journal entry. */
 export const isManualMove = (referenceType: string): boolean => referenceType === 'MANUAL'
 
+/**
+ * SQL condition for moves without a document. Reports can tell only by their notes what they were for. The notes of all
+ * other moves say nothing: their document does.
+ */
+export const HAS_NO_DOCUMENT = (move: string): string =>
+  `COALESCE(NULLIF(${move}.reference_type, ''), 'MANUAL') = 'MANUAL'`
+
 const TYPE_LABELS: Labels = {
   RECEIPT: 'إذن إضافة / استلام مخزني',
   ISSUE: 'إذن صرف مخزني',

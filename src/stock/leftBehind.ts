@@ -2,7 +2,7 @@ import { sum } from '../../core/aggregates.ts'
 import { round } from '../../core/numbers.ts'
 import { db } from '../db/connections.ts'
 import { and, equal, inList } from '../db/sql.ts'
-import { MAY_CHANGE_COST, ORDER_IN_DAY } from '../db/stockDays.ts'
+import { MAY_BRING_LEFT_GOODS, MAY_CHANGE_COST, ORDER_IN_DAY } from '../db/stockDays.ts'
 import { Refusal } from '../http/refusal.ts'
 import {
   getActiveFiscalYearRecord,
@@ -37,7 +37,7 @@ const END_OF_MOVES = Number.MAX_SAFE_INTEGER
 const quantitiesReceived = (
   source: string,
 ): string => `SELECT sm.product_id, sm.warehouse_id, SUM(sm.quantity) AS quantity
-  FROM ${source} AND document.doc_type = 'RECEIPT' AND document.status = 'POSTED' AND document.reversal_document_id IS NULL
+  FROM ${source} AND ${MAY_BRING_LEFT_GOODS('document')} AND document.status = 'POSTED'
     AND NOT EXISTS (SELECT 1 FROM warehouse_documents undone WHERE undone.reversal_document_id = document.id)
     AND ${ORDER_IN_DAY('sm')} < ?
   GROUP BY sm.product_id, sm.warehouse_id`

@@ -97,6 +97,7 @@ import { v188 } from './188_materials_of_cancelled_orders.ts'
 import { v189 } from './189_absence_in_payroll_runs.ts'
 import { v197 } from './197_contents_of_filed_invoices.ts'
 import { v198 } from './198_prices_with_tax.ts'
+import { v203 } from './203_purposes_of_warehouse_documents.ts'
 
 export interface Migration {
   version: number
@@ -207,4 +208,5 @@ export const MIGRATIONS: readonly Migration[] = [
   v189,
   v197,
   v198,
+  v203,
 ]

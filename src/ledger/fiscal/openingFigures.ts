@@ -2,7 +2,13 @@ import { sum } from '../../../core/aggregates.ts'
 import { addDays } from '../../../core/dates.ts'
 import { round } from '../../../core/numbers.ts'
 import { db } from '../../db/connections.ts'
-import { IS_COUNT, MAY_CHANGE_COST, ORDER_IN_DAY, WAS_COUNTED } from '../../db/stockDays.ts'
+import {
+  IS_COUNT,
+  MAY_BRING_LEFT_GOODS,
+  MAY_CHANGE_COST,
+  ORDER_IN_DAY,
+  WAS_COUNTED,
+} from '../../db/stockDays.ts'
 import { type FiscalYear, yearAfter } from './context.ts'
 
 /*
@@ -91,7 +97,7 @@ const RECEIPTS = `SELECT warehouse_id AS warehouseId, SUM(quantity) AS quantity,
   FROM stock_moves sm JOIN warehouse_documents document ON document.id = reference_id
   WHERE product_id = ? AND sm.fiscal_year_id = ? AND ${MAY_CHANGE_COST('sm')} AND type = 'IN'
     AND reference_type = 'WAREHOUSE_DOCUMENT' AND undoes IS NULL
-    AND doc_type = 'RECEIPT' AND reversal_document_id IS NULL
+    AND ${MAY_BRING_LEFT_GOODS('document')}
   GROUP BY document.id, warehouseId ORDER BY day, row`
 
 const COUNTED = `SELECT warehouse_id AS warehouseId, stock_change AS quantity FROM stock_moves sm

@@ -12,7 +12,7 @@ import { createWarehouse } from '../warehouses/maintenance.ts'
 import { getProductWarehouseStock } from '../warehouses/stock.ts'
 import { writeStockMove } from '../writer.ts'
 import { getDocuments, requireDocument } from './documents.ts'
-import { approveDocument, createDocument } from './drafts.ts'
+import { approveDocument, createDocument, discardDocument } from './drafts.ts'
 import { postDocument } from './posting.ts'
 import { reverseDocument } from './reversal.ts'
 
@@ -255,6 +255,19 @@ describe('a draft', () => {
     assert.equal(approveDocument(ctxOf(CLERK), id).approved_by, CLERK)
     postDocument(ctx, id)
     assert.throws(() => approveDocument(ctx, id), { message: 'السند مرحل بالفعل ولا يحتاج لموافقة إضافية.' })
+  })
+
+  it('can be cancelled when its goods have left, but not after it was posted', () => {
+    const productId = tea()
+    receive(productId, 5)
+    const { id } = draft('ISSUE', { productId, quantity: 5 })
+    const posted = post('ISSUE', { productId, quantity: 3 })
+    assert.throws(() => postDocument(ctx, id), /المتاح: 2، المطلوب صرفه: 5/)
+    assert.equal(discardDocument(ctx, id).status, 'CANCELLED')
+    for (const change of [postDocument, approveDocument, discardDocument])
+      assert.throws(() => change(ctx, id), /ملغي/)
+    assert.throws(() => discardDocument(ctx, posted.id), /لا يُلغى إلا بعكسه/)
+    assert.deepEqual(stockOf(productId), [2, 0])
   })
 })
 

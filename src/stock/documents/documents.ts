@@ -5,7 +5,7 @@ import { and, type SqlClause } from '../../db/sql.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { defaultWarehouse } from '../../ledger/chart/linked.ts'
 import { buildDateColumnFyClause, getEffectiveFiscalYear } from '../../ledger/fiscal/context.ts'
-import { type DocumentType, kindOf } from './kinds.ts'
+import { type DocumentType, kindOf, type Purpose } from './kinds.ts'
 
 /*
  * Reads warehouse documents: receipts, issues, transfers, adjustments and counts, including those of production.
@@ -28,6 +28,8 @@ interface StoredDocument {
   document_date: string
   status: DocumentStatus
   total_amount: number
+  /** Null if the caller has not stated it. Words in the reason and notes then decide how the document is booked. */
+  purpose: Purpose | null
   reason: string
   notes: string
   created_by: string | null
@@ -50,6 +52,7 @@ export type DocumentHead = Pick<
   | 'document_date'
   | 'source_warehouse_id'
   | 'destination_warehouse_id'
+  | 'purpose'
   | 'reason'
   | 'notes'
 >

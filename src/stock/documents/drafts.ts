@@ -11,7 +11,7 @@ import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
 import { logInventoryAudit } from '../inventoryAudit.ts'
 import { activeWarehouse } from '../warehouses/transfers.ts'
 import { type DocumentHead, requireDocument, type WarehouseDocument } from './documents.ts'
-import { type DocumentType, type Kind, kindOf } from './kinds.ts'
+import { type DocumentType, type Kind, kindOf, type Purpose } from './kinds.ts'
 import { type NewItem, readLines, sentField } from './lines.ts'
 
 /** Creates a draft. Goods move only when it is posted. */
@@ -25,6 +25,7 @@ export function createDocument(ctx: Ctx, data: RequestData): WarehouseDocument {
     doc_type,
     document_date,
     ...readWarehouses(companyId, kindOf(doc_type), data),
+    purpose: readPurpose(kindOf(doc_type), data),
     reason: textOf(data.reason),
     notes: textOf(data.notes),
   }
@@ -60,6 +61,7 @@ export function insertDocument(ctx: Ctx, head: DocumentHead, lines: readonly New
     logInventoryAudit(ctx, 'DOC_CREATE', 'warehouse_document', id, {
       documentNumber: document_number,
       docType: doc_type,
+      purpose: head.purpose,
       itemsCount: lines.length,
       totalAmount: total_amount,
     })
@@ -78,6 +80,28 @@ export function approveDocument(ctx: Ctx, id: string): WarehouseDocument {
     logInventoryAudit(ctx, 'DOC_APPROVE', 'warehouse_document', id, { documentNumber })
     return requireDocument(ctx.companyId, id)
   })
+}
+
+/**
+ * Cancels a document that was never posted, for example because its goods have left since. It has moved and booked nothing,
+ * so its year may be closed.
+ */
+export function discardDocument(ctx: Ctx, id: string): WarehouseDocument {
+  const { status, document_number: documentNumber } = requireDocument(ctx.companyId, id)
+  if (status === 'POSTED') throw new Refusal('السند مرحل بالفعل، فلا يُلغى إلا بعكسه.')
+  if (status === 'CANCELLED') throw new Refusal('هذا السند ملغي بالفعل.')
+  return db.transaction(() => {
+    updateRow('warehouse_documents', id, { status: 'CANCELLED' })
+    logInventoryAudit(ctx, 'DOC_DISCARD', 'warehouse_document', id, { documentNumber })
+    return requireDocument(ctx.companyId, id)
+  })
+}
+
+function readPurpose({ purposes = {} }: Kind, data: RequestData): Purpose | null {
+  const purpose = textOf(data.purpose)
+  if (!purpose) return null
+  if (Object.hasOwn(purposes, purpose)) return purpose as Purpose
+  throw new Refusal('الغرض المحدد لا يناسب هذا النوع من السندات المخزنية.')
 }
 
 function readWarehouses(companyId: string, { needs, move }: Kind, data: RequestData) {

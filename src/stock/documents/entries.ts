@@ -1,7 +1,6 @@
 /** The journal entries of warehouse documents. */
 import { sum } from '../../../core/aggregates.ts'
 import { round } from '../../../core/numbers.ts'
-import { normalizeArabic } from '../../../core/text.ts'
 import { bookDecimals } from '../../company/localization.ts'
 import { db } from '../../db/connections.ts'
 import { ORDER_IN_DAY } from '../../db/stockDays.ts'
@@ -19,7 +18,7 @@ import {
 import { requireCapitalAccount } from './capitalAccount.ts'
 import { baseUnitCost, type WarehouseDocument, warehouseIdOf } from './documents.ts'
 import { evaluateVoucherItemsEligibility } from './firstReceipts.ts'
-import { isAdjusting } from './kinds.ts'
+import { isAdjusting, type Purpose } from './kinds.ts'
 import { changesBy } from './stockChanges.ts'
 
 /** Codes of the accounts on the other side of the stock. The first one that the company has is used. */
@@ -32,23 +31,11 @@ const ACCOUNTS = {
   found: COUNT_GAIN_ACCOUNTS,
 }
 
-/** Words in the reason or notes of a document that select another account. They also match within longer words. */
-const GIFT_WORDS = [
-  'فائض',
-  'زيادة جرد',
-  'زيادة الجرد',
-  'زيادة في الجرد',
-  'أرباح',
-  'هدية',
-  'هدايا',
-  'تبرع',
-  'عينات مجانية',
-  'بضاعة مجانية',
-  'بونص',
-  'تسوية',
-  'gain',
-  'bonus',
-]
+/**
+ * Words in the reason or notes that select another account if the document has no purpose. They also match within longer
+ * words.
+ */
+const GIFT_WORDS = ['فائض', 'أرباح', 'هدية', 'بونص', 'تسوية', 'gain', 'bonus']
 const LOSS_WORDS = ['تلف', 'عجز', 'فاقد', 'إتلاف', 'خسائر', 'scrap', 'loss', 'shrinkage']
 
 /** An account, and the text of its line. The document's number is appended to the text. */
@@ -180,7 +167,7 @@ function accountOf(document: WarehouseDocument, name: LineTemplate[0]): Account 
   const { company_id, destination_warehouse_id } = document
   if (name === 'stock') return resolveWarehouseAccount(company_id, warehouseIdOf(document))
   if (name === 'destination') return resolveWarehouseAccount(company_id, destination_warehouse_id)
-  const isLost = name === 'used' && mentions(document, LOSS_WORDS)
+  const isLost = name === 'used' && isFor('LOST', document, LOSS_WORDS)
   return getPostingAcc(company_id, ACCOUNTS[isLost ? 'lost' : name])
 }
 
@@ -189,12 +176,13 @@ function accountOf(document: WarehouseDocument, name: LineTemplate[0]): Account 
  * over several years leave that entry out, because it repeats the previous year.
  */
 export function receiptParts(document: WarehouseDocument): ReceiptPart[] {
-  const { company_id, id, items, document_date } = document
+  const { company_id, id, items, document_date, purpose } = document
   const split = evaluateVoucherItemsEligibility(items, {
     companyId: company_id,
     date: document_date,
     documentId: id,
     warehouseId: warehouseIdOf(document),
+    purpose,
     ...firstPostingOf(document),
   })
   const { capitalTotalAmount: capital, standardTotalAmount: standard, leftTotalAmount: left } = split
@@ -202,7 +190,8 @@ export function receiptParts(document: WarehouseDocument): ReceiptPart[] {
   const part = (capital: number, standard: number, goods?: Partial<Part>): ReceiptPart => {
     return { capital, standard, ...goods, lines: receiptLines(document, capital, standard) }
   }
-  if (left <= 0 || newGoods + standard <= 0) return [part(capital, standard)]
+  if (left <= 0 || newGoods + standard <= 0)
+    return [part(capital, standard, purpose ? { repeats_earlier_year: left > 0 ? 1 : 0 } : {})]
   return [part(left, 0, LEFT_GOODS), part(newGoods, standard, NEW_GOODS)]
 }
 
@@ -232,7 +221,7 @@ function receiptLines(document: WarehouseDocument, capital: number, standard: nu
     lines.push({ account_id: account.id, credit: capital, memo: 'رأس المال - رصيد مخزني افتتاحي وارد' })
   }
   if (standard > 0) {
-    const account = mentions(document, GIFT_WORDS)
+    const account = isFor('GAIN', document, GIFT_WORDS)
       ? requireOffsetAccount(company_id, ACCOUNTS.gifts)
       : requireOffsetAccount(company_id, ACCOUNTS.owed, '2310000')
     lines.push({ account_id: account.id, credit: standard, memo: 'استحقاق بضاعة واردة' })
@@ -240,7 +229,13 @@ function receiptLines(document: WarehouseDocument, capital: number, standard: nu
   return lines
 }
 
-function mentions({ reason, notes }: WarehouseDocument, words: readonly string[]): boolean {
-  const text = normalizeArabic(`${reason} ${notes}`)
-  return words.some((word) => text.includes(normalizeArabic(word)))
+/** Whether the document has this purpose. If none was stated, it has to mention one of the words. */
+function isFor(
+  wanted: Purpose,
+  { purpose, reason, notes }: WarehouseDocument,
+  words: readonly string[],
+): boolean {
+  if (purpose) return purpose === wanted
+  const text = `${reason} ${notes}`.toLowerCase()
+  return words.some((word) => text.includes(word))
 }

@@ -8,6 +8,7 @@ import { resolveFiscalYearIdForDate } from '../../ledger/fiscal/context.ts'
 import { OPENING_CANCEL } from '../documentKinds.ts'
 import { goodsLeftBehind } from '../leftBehind.ts'
 import type { DocumentItem } from './documents.ts'
+import type { Purpose } from './kinds.ts'
 
 type ReceivedLine = Pick<DocumentItem, 'product_id' | 'base_quantity' | 'total_cost'>
 
@@ -109,34 +110,38 @@ interface Receipt {
   /** Whether it was posted before, or corrects a receipt that was. */
   wasPosted: boolean
   warehouseId?: string | null
+  /** If the user has stated it, it decides alone. */
+  purpose: Purpose | null
 }
 
 /**
- * Splits the goods of a receipt between capital and suppliers. Capital gets goods that the company never had before,
- * and those that the previous year has left in the warehouse, until receipts have brought in that quantity. The rest is
- * owed to suppliers. Later documents may change what the previous year has left; `receiptEntries.ts` then splits the
- * receipt again.
+ * Splits the goods of a receipt between capital and another account. Opening goods belong to capital, deliveries and gifts
+ * don't. If the purpose is unknown, capital gets goods that the company never had before, and those that the previous year
+ * has left in the warehouse, until receipts have brought in that quantity. The rest is owed to suppliers.
+ *
+ * Later documents may change what the previous year has left; `receiptEntries.ts` then splits the receipt again.
  */
 export function evaluateVoucherItemsEligibility(items: readonly ReceivedLine[], receipt: Receipt) {
-  const { companyId, date, documentId, row, wasPosted, warehouseId } = receipt
+  const { companyId, date, documentId, row, wasPosted, warehouseId, purpose } = receipt
   const decimals = bookDecimals(companyId)
   const productIds = [...new Set(items.map(({ product_id }) => product_id))]
   const yearId = resolveFiscalYearIdForDate(companyId, date)
-  const capitalQuantities = new Map(
-    goodsLeftBehind(companyId, yearId, {
-      productIds,
-      warehouseId,
-      date,
-      isForBooks: true,
-      writtenBefore: row,
-    }).map((goods) => [goods.product_id, goods.quantity]),
-  )
+  const mayBeOpening = purpose === null || purpose === 'OPENING'
+  const leftGoods = goodsLeftBehind(companyId, yearId, {
+    productIds: mayBeOpening ? productIds : [],
+    warehouseId,
+    date,
+    isForBooks: true,
+    writtenBefore: row,
+  })
+  const capitalQuantities = new Map(leftGoods.map((goods) => [goods.product_id, goods.quantity]))
   const leftQuantities = new Map(capitalQuantities)
   const hadArrived = (id: string) =>
     wasPosted
       ? hadArrivedBefore(companyId, id, receipt)
       : hasPriorQualifyingStockMovement(companyId, id, documentId, date)
-  for (const id of productIds) if (!hadArrived(id)) capitalQuantities.set(id, Number.POSITIVE_INFINITY)
+  const isOpening = (id: string) => (purpose ? purpose === 'OPENING' : !hadArrived(id))
+  for (const id of productIds) if (isOpening(id)) capitalQuantities.set(id, Number.POSITIVE_INFINITY)
 
   const parts = items.map((item) => {
     const { product_id: id, base_quantity: quantity } = item

@@ -1,3 +1,4 @@
+import { ISSUE_PURPOSES, RECEIPT_PURPOSES } from '../../../core/choices.ts'
 import { Refusal } from '../../http/refusal.ts'
 import type { CostRule } from '../../ledger/documentKinds.ts'
 import type { MoveType } from '../writer.ts'
@@ -14,11 +15,16 @@ export interface Kind {
   isCount?: true
   /** The warehouses that must be given. For counts and adjustments, either one will do. */
   needs: readonly ('source' | 'destination')[]
+  /** The purposes from which the user can choose, with their names. */
+  purposes?: Readonly<Partial<Record<Purpose, string>>>
 }
 
+/** What a document is for. It decides which account stands against the stock. */
+export type Purpose = keyof typeof RECEIPT_PURPOSES | keyof typeof ISSUE_PURPOSES
+
 const KINDS = {
-  RECEIPT: { prefix: 'RCP', move: 'IN', cost: 'own', needs: ['destination'] },
-  ISSUE: { prefix: 'ISS', move: 'OUT', cost: 'withoutSale', needs: ['source'] },
+  RECEIPT: { prefix: 'RCP', move: 'IN', cost: 'own', needs: ['destination'], purposes: RECEIPT_PURPOSES },
+  ISSUE: { prefix: 'ISS', move: 'OUT', cost: 'withoutSale', needs: ['source'], purposes: ISSUE_PURPOSES },
   TRANSFER: { prefix: 'TRF', move: 'TRANSFER', cost: 'withoutSale', needs: ['source', 'destination'] },
   ADJUSTMENT: { prefix: 'ADJ', move: 'ADJUSTMENT', cost: 'withoutSale', needs: [] },
   COUNT: { prefix: 'CNT', move: 'ADJUSTMENT', cost: 'withoutSale', needs: [], isCount: true },

@@ -1,6 +1,6 @@
 import { db } from '../../db/connections.ts'
 import { updateRow } from '../../db/rows.ts'
-import { ORDER_IN_DAY } from '../../db/stockDays.ts'
+import { MAY_BRING_LEFT_GOODS, ORDER_IN_DAY } from '../../db/stockDays.ts'
 import {
   type FiscalYear,
   fiscalYears,
@@ -16,9 +16,10 @@ import { insertParts, type ReceiptPart, receiptParts } from './entries.ts'
 /*
  * Keeps the entries of receipts correct when earlier stock changes.
  *
- * A receipt credits capital for goods that the previous year has left, and a supplier account for the others. Two
- * things can change that split afterwards: a document of the previous year that is posted later, and the reversal of an
- * earlier receipt. The entries of the receipt are then reversed and written again.
+ * A receipt without a purpose credits capital for goods that the previous year has left, and a supplier account for the
+ * others. A receipt of opening goods credits capital alone, but books those that the previous year has left in an entry of
+ * their own. Two things can change that split afterwards: a document of the previous year that is posted later, and the
+ * reversal of an earlier receipt. The entries of the receipt are then reversed and written again.
  */
 
 /** How much of a product a transaction has moved in one fiscal year. */
@@ -78,7 +79,7 @@ const receiptsIn = (
        FROM stock_moves sm CROSS JOIN warehouse_documents document ON document.id = sm.reference_id
        WHERE sm.product_id = ? AND sm.fiscal_year_id = ? AND sm.type = 'IN' AND sm.reference_type = 'WAREHOUSE_DOCUMENT'
          AND sm.undoes IS NULL
-         AND document.doc_type = 'RECEIPT' AND document.status = 'POSTED' AND document.reversal_document_id IS NULL)
+         AND ${MAY_BRING_LEFT_GOODS('document')} AND document.status = 'POSTED')
      WHERE earlier < ? + (SELECT TOTAL(held_in_year) FROM stock_days
        WHERE product_id = ? AND fiscal_year_id = ? AND is_latest AND held_in_year > 0) AND row > ?`,
     product_id,

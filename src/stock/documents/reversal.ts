@@ -117,6 +117,7 @@ function reversalOf(document: WarehouseDocument, document_date: string, reason: 
     doc_type: REVERSED_BY[kindOf(doc_type).move],
     document_date,
     ...reversedWarehouses(document),
+    purpose: null,
     reason: `عكس السند ${document_number}: ${reason || 'تصحيح أخطاء'}`,
     notes: `سند تسوية وعكس تلقائي للسند ${document_number}`,
   }

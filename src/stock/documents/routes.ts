@@ -7,7 +7,7 @@ import { inActiveYear } from '../../ledger/fiscal/context.ts'
 import { allowsNegativeStock } from '../negativeStock.ts'
 import { capitalAccounts } from './capitalAccount.ts'
 import { documentList, getDocument, requireDocument } from './documents.ts'
-import { approveDocument, createDocument } from './drafts.ts'
+import { approveDocument, createDocument, discardDocument } from './drafts.ts'
 import { postDocument } from './posting.ts'
 import { documentToUndo, reverseDocument } from './reversal.ts'
 
@@ -73,6 +73,12 @@ export const documentRoutes: Route[] = [
       }),
       { message: 'تم عكس السند المخزني وإنشاء سند التسوية المقابل بنجاح.' },
     ),
+  ),
+  route(
+    'POST',
+    'warehouse-documents/:id/discard',
+    reverse,
+    endpoint((ctx) => discardDocument(ctx, ctx.params.id), { message: 'تم إلغاء مسودة السند المخزني.' }),
   ),
   cancellationDayRoute('warehouse-documents', reverse, findDocumentToUndo),
   route(

@@ -135,8 +135,8 @@ function correctReceipt(
   reverseDocument(ctx, id, 'تصحيح رصيد مخزني افتتاحي', { inPlaceOf })
   const lines = linesOf(document, moves, corrected)
   if (lines.length === 0) return
-  const { company_id, doc_type, document_date, source_warehouse_id, reason, notes } = document
-  const head = { company_id, doc_type, document_date, source_warehouse_id, reason, notes }
+  const { company_id, doc_type, document_date, source_warehouse_id, purpose, reason, notes } = document
+  const head = { company_id, doc_type, document_date, source_warehouse_id, purpose, reason, notes }
   const replacing = insertDocument(ctx, { ...head, destination_warehouse_id: warehouseIdOf(document) }, lines)
   postDocument(ctx, replacing.id, { allowNegativeStock: true, inPlaceOf })
 }

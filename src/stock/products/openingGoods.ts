@@ -24,8 +24,12 @@ export interface OpeningGoodsFilter {
   documentId?: string
 }
 
-/** A receipt contains opening stock if its entry credits equity. Receipts without value have no entry. */
-const STANDS_AGAINST_CAPITAL = `(document.journal_entry_id IS NULL OR EXISTS (SELECT 1 FROM journal_lines line JOIN accounts account ON account.id = line.account_id
+/**
+ * A receipt contains opening stock if its purpose says so. Without a purpose, its entry has to credit equity. Receipts
+ * without value have no entry.
+ */
+const STANDS_AGAINST_CAPITAL = `COALESCE(document.purpose = 'OPENING', document.journal_entry_id IS NULL OR EXISTS (
+  SELECT 1 FROM journal_lines line JOIN accounts account ON account.id = line.account_id
   WHERE line.entry_id = document.journal_entry_id AND line.credit > 0 AND account.type = 'EQUITY'))`
 
 /** The opening stock of a product or of a receipt in the viewed fiscal year, unless it was reversed. */

@@ -20,7 +20,7 @@ async function chooseCapitalAccount(accounts: readonly Choice[]): Promise<boolea
       id: 'capital_account_id',
       label: 'حساب رأس المال',
       required: true,
-      options: selectOptions(accounts, { stored: accounts[0]?.id }),
+      options: selectOptions(accounts, { stored: accounts.length === 1 ? accounts[0]?.id : '' }),
     }),
     submit: { label: 'اعتماد الحساب', busy: 'جاري الحفظ...' },
     onSubmit: (fields) => callApi('PUT', 'tenant/settings', fields),

@@ -24,6 +24,7 @@ import {
   DOCUMENT_STATES,
   ITEM_TYPE_WORDS,
   MOVE_TYPES,
+  purposeText,
   stateOf,
   stateText,
 } from './wording.ts'
@@ -306,6 +307,7 @@ defineList<ListedDocument>({
     document_number: 'رقم السند',
     document_date: 'تاريخ السند',
     doc_type: 'نوع السند',
+    purpose: 'الغرض',
     source_warehouse_name: 'المستودع المصدر',
     destination_warehouse_name: 'المستودع الوجهة',
     total_amount: 'إجمالي القيمة',
@@ -325,6 +327,7 @@ defineList<ListedDocument>({
       label: { table: 'النوع', print: 'النوع', workbook: 'نوع السند' },
       words: DOCUMENT_KINDS,
     },
+    { key: 'purpose', label: 'الغرض', value: purposeText, empty: '-' },
     {
       key: 'document_date',
       label: { table: 'التاريخ', print: 'التاريخ', workbook: 'تاريخ السند' },
@@ -365,6 +368,13 @@ defineList<ListedDocument>({
       text: 'ترحيل',
       tone: 'primary',
       call: 'handlePostWarehouseDoc',
+      args: [id],
+    },
+    ['DRAFT', 'APPROVED'].includes(status) && {
+      text: 'إلغاء المسودة',
+      icon: 'delete',
+      tone: 'danger',
+      call: 'handleDiscardWarehouseDoc',
       args: [id],
     },
     status === 'POSTED' &&

@@ -114,6 +114,7 @@ it('a receipt for one product takes another that is scanned while its list loads
 it('a receipt for one product is not saved before it shows the cost', async () => {
   await whileProductsLoad(async () => {
     await open('openStockReceiptModal', main, first)
+    await dialog().locator('#purpose').selectOption('GAIN')
     await dialog().locator('#quantity').press('Control+Enter')
   })
   await dialog().getByText('يرجى اختيار المنتج المراد إضافته.').waitFor()

@@ -1,4 +1,5 @@
 /** The words for the codes of stock records, in lists, on paper and in workbooks. */
+import { ISSUE_PURPOSES, RECEIPT_PURPOSES } from '../../../core/choices.ts'
 import type { ListedDocument } from '../../../src/stock/documents/documents.ts'
 import { type Medium, type Words, wordFor } from '../../frame/index.ts'
 
@@ -10,6 +11,10 @@ export const DOCUMENT_KINDS: Words = {
   ADJUSTMENT: { table: 'تسوية جردية', print: 'تسوية', workbook: 'تسوية مخزنية', tone: 'quiet' },
   COUNT: { text: 'جرد مخزني فعلي', workbook: 'جرد مخزني', tone: 'info' },
 }
+
+/** What receipts and issues are for. Other documents have no purpose. */
+export const purposeText = ({ purpose }: Pick<ListedDocument, 'purpose'>): string =>
+  purpose ? { ...RECEIPT_PURPOSES, ...ISSUE_PURPOSES }[purpose] : ''
 
 export const DOCUMENT_STATES: Words = {
   DRAFT: { text: 'مسودة', tone: 'quiet' },

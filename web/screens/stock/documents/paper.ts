@@ -15,7 +15,7 @@ import {
 } from '../../../kit/index.ts'
 import { addMembers } from '../../../shell/modules.ts'
 import { session } from '../../../shell/session.ts'
-import { stateText } from '../wording.ts'
+import { purposeText, stateText } from '../wording.ts'
 import { documentLines } from './lines.ts'
 import { loadDocument } from './view.ts'
 import { KIND_WORDS, STATE_WORDS } from './wording.ts'
@@ -44,6 +44,7 @@ export function warehousePaper(document: WarehouseDocument): string {
         'تاريخ السند:': document.document_date || '-',
         'المستودع المصدر:': document.source_warehouse_name || '—',
         'المستودع الوجهة:': document.destination_warehouse_name || '—',
+        ...(document.purpose && { 'الغرض:': purposeText(document) }),
         'حرر بواسطة:': document.created_by_name || '-',
         'الاعتماد:': document.approved_by_name || '—',
         'الترحيل:': document.posted_by_name || '—',

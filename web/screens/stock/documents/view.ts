@@ -8,6 +8,7 @@ import {
   callOnClick,
   cancelButton,
   closeModal,
+  confirmDialog,
   fact,
   type Html,
   hasMember,
@@ -27,7 +28,7 @@ import { withRight } from '../../../shell/session.ts'
 import { chosenDay, goodsCancellationDayField, loadProposedDay } from '../../fiscal/cancellationDay.ts'
 import { type InventoryTab, stockChanged } from '../changes.ts'
 import { correctionButton, loadOpeningGoods } from '../products/opening.ts'
-import { stateOf } from '../wording.ts'
+import { purposeText, stateOf } from '../wording.ts'
 import { documentLines } from './lines.ts'
 import { KIND_WORDS, STATE_WORDS } from './wording.ts'
 
@@ -66,6 +67,7 @@ function facts(document: WarehouseDocument): Html {
       ${fact('تاريخ السند:', document.document_date)}
       ${fact('المستودع المصدر:', document.source_warehouse_name || '—')}
       ${fact('مستودع الاستلام (الوجهة):', document.destination_warehouse_name || '—')}
+      ${document.purpose && fact('الغرض:', purposeText(document))}
       ${fact('حرر بواسطة:', document.created_by_name)}
       ${document.approved_by_name && fact('معتمد بواسطة:', document.approved_by_name)}
       ${poster && fact('مرحل بواسطة:', `${poster} (${formatMovementDateTime(posted_at)})`)}
@@ -101,6 +103,7 @@ function actionsOf({ id, status, reversal_document_id }: WarehouseDocument): Htm
   return html`<button type="button" class="btn" ${callOnClick('printWarehouseDocument', id)}>${icon('print')}طباعة السند (PDF)</button>
     ${status === 'DRAFT' && button('اعتماد السند', 'handleApproveWarehouseDoc')}
     ${status === 'APPROVED' && button('ترحيل السند', 'handlePostWarehouseDoc')}
+    ${['DRAFT', 'APPROVED'].includes(status) && button('إلغاء المسودة', 'handleDiscardWarehouseDoc', 'btn-danger')}
     ${status === 'POSTED' && !reversal_document_id && button('عكس وإلغاء', 'handleReverseWarehouseDoc', 'btn-danger')}`
 }
 
@@ -138,6 +141,18 @@ const handlePostWarehouseDoc = (id: string) =>
     busy: 'جارٍ ترحيل السند...',
     failure: 'فشل ترحيل السند.',
   })
+
+async function handleDiscardWarehouseDoc(id: string): Promise<void> {
+  const discarded = await confirmDialog({
+    title: 'إلغاء مسودة سند مخزني',
+    icon: 'warning',
+    text: 'لم يُرحَّل هذا السند، فلا يغيّر إلغاؤه رصيداً ولا قيداً. يبقى رقمه في السجل ملغياً.',
+    submit: { label: 'إلغاء المسودة', busy: 'جارٍ الإلغاء...', danger: true },
+    onSubmit: () => callApi('POST', `${PATH}/${id}/discard`),
+    done: 'تم إلغاء مسودة السند المخزني.',
+  })
+  if (discarded) await stockChanged('documents')
+}
 
 interface ReversalFields {
   reason: string
@@ -178,5 +193,8 @@ export const members = addMembers(
   withRight(['inventory.warehouse.view', 'inventory.receipt.view'], { openViewWarehouseDocModal }),
   withRight('inventory.receipt.approve', { handleApproveWarehouseDoc }),
   withRight('inventory.receipt.post', { handlePostWarehouseDoc }),
-  withRight(['inventory.receipt.post', 'inventory.receipt.edit'], { handleReverseWarehouseDoc }),
+  withRight(['inventory.receipt.post', 'inventory.receipt.edit'], {
+    handleDiscardWarehouseDoc,
+    handleReverseWarehouseDoc,
+  }),
 )

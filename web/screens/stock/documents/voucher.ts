@@ -1,4 +1,5 @@
 /** The dialogs for a stock receipt or issue of one product, saved as a draft or posted at once. */
+import { ISSUE_PURPOSES, RECEIPT_PURPOSES } from '../../../../core/choices.ts'
 import { numberOrZero, round } from '../../../../core/numbers.ts'
 import type { WarehouseDocument } from '../../../../src/stock/documents/documents.ts'
 import type { getWarehouseVoucherProducts } from '../../../../src/stock/warehouses/stock.ts'
@@ -9,6 +10,7 @@ import {
   type Answer,
   accepted,
   beginChoice,
+  type Choice,
   callApi,
   createPicker,
   type Failure,
@@ -46,6 +48,7 @@ interface Fields {
   productId: string
   quantity: string
   unitCost: string
+  purpose: string
   notes: string
   asDraft: boolean
 }
@@ -63,7 +66,10 @@ interface Texts {
   stock: string
   noMatch: string
   quantity: string
-  missing: Record<'warehouse' | 'product' | 'quantity', string>
+  /** The question that the purpose answers, and its choices with the account that each one credits or debits. */
+  purpose: string
+  purposes: readonly Choice[]
+  missing: Record<'warehouse' | 'product' | 'quantity' | 'purpose', string>
   name: string
   failure: string
 }
@@ -79,10 +85,17 @@ const RECEIPT: Texts = {
   stock: 'الرصيد',
   noMatch: 'لا توجد منتجات مطابقة للبحث',
   quantity: 'الكمية المستلمة',
+  purpose: 'مصدر البضاعة',
+  purposes: [
+    { id: 'OPENING', name: `${RECEIPT_PURPOSES.OPENING} (تُضاف إلى رأس المال)` },
+    { id: 'PURCHASE', name: `${RECEIPT_PURPOSES.PURCHASE} (تُسجَّل مستحقة للموردين)` },
+    { id: 'GAIN', name: `${RECEIPT_PURPOSES.GAIN} (تُسجَّل ربحاً)` },
+  ],
   missing: {
     warehouse: 'يرجى اختيار مستودع الاستلام (الوجهة).',
     product: 'يرجى اختيار المنتج المراد إضافته.',
     quantity: 'الكمية المستلمة يجب أن تكون أكبر من الصفر.',
+    purpose: 'يرجى اختيار مصدر البضاعة، لأنه يحدد الحساب الذي تُقيَّد عليه.',
   },
   name: 'سند الإضافة المخزنية',
   failure: 'فشل حفظ سند الإضافة المخزنية.',
@@ -99,10 +112,16 @@ const ISSUE: Texts = {
   stock: 'المتاح',
   noMatch: 'لا توجد منتجات بها رصيد متاح مطابقة للبحث',
   quantity: 'الكمية المنصرفة',
+  purpose: 'مصير البضاعة',
+  purposes: [
+    { id: 'USED', name: `${ISSUE_PURPOSES.USED} (تُسجَّل تكلفة)` },
+    { id: 'LOST', name: `${ISSUE_PURPOSES.LOST} (تُسجَّل خسارة)` },
+  ],
   missing: {
     warehouse: 'يرجى اختيار المستودع المصدر (المنصرف منه).',
     product: 'يرجى اختيار المنتج المراد صرفه.',
     quantity: 'الكمية المنصرفة يجب أن تكون أكبر من الصفر.',
+    purpose: 'يرجى اختيار مصير البضاعة، لأنه يحدد الحساب الذي تُقيَّد عليه.',
   },
   name: 'سند الصرف المخزني',
   failure: 'فشل حفظ سند الصرف المخزني.',
@@ -168,7 +187,7 @@ class Voucher {
     })
     for (const name of ['warehouseId', 'documentDate'])
       this.#input(name).addEventListener('change', () => this.#loadProducts())
-    for (const name of ['quantity', 'unitCost'])
+    for (const name of ['quantity', 'unitCost', 'purpose'])
       this.#input(name)?.addEventListener('input', () => this.#showSummary())
     void this.#loadProducts()
   }
@@ -244,6 +263,7 @@ class Voucher {
     if (initialProduct && this.#picker.isEmpty)
       this.#fillIn(this.#form, () => {
         this.#input('quantity').value = String(initialProduct.left_stock || 1)
+        if (initialProduct.left_stock) this.#input('purpose').value = 'OPENING'
         this.#picker.choose(initialProduct)
       })
     if (isIssue && chosen && !rows.some(({ id }) => id === chosen.id)) {
@@ -280,13 +300,14 @@ class Voucher {
     const { docType, stock } = this.#texts
     const quantity = this.#number('quantity')
     const held = product?.available_stock ?? 0
-    const more = docType === 'RECEIPT' && product?.left_stock ? round(quantity - product.left_stock, 4) : 0
+    const isOpening = this.#input('purpose').value === 'OPENING'
+    const more = isOpening && product?.left_stock ? round(quantity - product.left_stock, 4) : 0
     const isShort = docType === 'ISSUE' && product !== null && quantity > held
     render(
       this.#stockLine,
       html`${product && html`${stock}: <b>${held} ${formatProductUnit(product.unit) || 'وحدة'}</b>`}
         ${product && product.left_stock > 0 && html`— ${leftStockText(product, docType)}`}
-        ${more > 0 && html`<span class="text-warning">ما زاد على الباقي (${more}) ليس من بضاعة السنة السابقة، ويُسجَّل مستحقاً للموردين.</span>`}
+        ${more > 0 && html`<span class="text-warning">ما زاد على الباقي (${more}) ليس من بضاعة السنة السابقة، ويزيد به رأس المال.</span>`}
         ${isShort && html`<span class="text-danger">الكمية المطلوبة (${quantity}) تتجاوز الرصيد المتاح بالمستودع (${held}).</span>`}`,
     )
     const total = this.#form.querySelector('#voucher-total')
@@ -314,17 +335,17 @@ class Voucher {
 
   /** Also refuses a product that was chosen only while the list was loading: the user has not seen its cost. */
   #refusalOf(
-    { warehouseId, quantity, unitCost, notes, asDraft }: Fields,
+    { warehouseId, quantity, unitCost, purpose, notes, asDraft }: Fields,
     chosen: VoucherProduct | null,
   ): Failure | undefined {
     const { missing, docType } = this.#texts
     if (!warehouseId) return refusedField('warehouseId', missing.warehouse)
     if (!chosen || !this.#product) return refusedField('productId', missing.product)
     if (numberOrZero(quantity) <= 0) return refusedField('quantity', missing.quantity)
-    if (docType === 'RECEIPT')
-      return numberOrZero(unitCost) < 0
-        ? refusedField('unitCost', 'سعر التكلفة يجب أن يكون صفراً أو أكثر.')
-        : undefined
+    if (docType === 'RECEIPT' && numberOrZero(unitCost) < 0)
+      return refusedField('unitCost', 'سعر التكلفة يجب أن يكون صفراً أو أكثر.')
+    if (!purpose) return refusedField('purpose', missing.purpose)
+    if (docType === 'RECEIPT') return undefined
     if (!notes.trim()) return refusedField('notes', 'يرجى توضيح سبب أو غرض الصرف.')
     const { available_stock: held } = this.#product
     if (asDraft || numberOrZero(quantity) <= held) return undefined
@@ -336,12 +357,13 @@ class Voucher {
 
   async #create(fields: Fields): Promise<Answer<WarehouseDocument>> {
     const { docType, warehouseField, failure } = this.#texts
-    const { warehouseId, documentDate, quantity, unitCost, notes } = fields
+    const { warehouseId, documentDate, quantity, unitCost, purpose, notes } = fields
     const line = { productId: this.#product?.id ?? '', quantity: numberOrZero(quantity), notes }
     const answer = await callApi<WarehouseDocument>('POST', 'tenant/warehouse-documents', {
       docType,
       [warehouseField]: warehouseId,
       documentDate: documentDate || getLocalToday(),
+      purpose,
       notes,
       reason: notes || 'سند إضافة مخزنية',
       items: [docType === 'RECEIPT' ? { ...line, unitCost: numberOrZero(unitCost) } : line],
@@ -385,6 +407,13 @@ async function openVoucher(texts: Texts, warehouseId = '', productId?: string): 
         html`${inputField({ id: 'unitCost', label: 'سعر التكلفة للوحدة', type: 'amount', least: 0, required: true, value: 0, more: html`placeholder="سعر التكلفة"` })}
           <p class="field-wide">إجمالي قيمة سند الإضافة: <b id="voucher-total"></b></p>`
       }
+      ${selectField({
+        id: 'purpose',
+        label: texts.purpose,
+        required: true,
+        wide: isReceipt,
+        options: selectOptions(texts.purposes, { stored: '' }),
+      })}
       ${inputField({
         id: 'notes',
         label: isReceipt ? 'السبب / ملاحظات السند' : 'السبب / الغرض من الصرف',
