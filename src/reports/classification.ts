@@ -3,6 +3,7 @@ import { SECTIONS, type Section, type Side, type Statement, UNCLASSIFIED } from 
 import { textOf } from '../../core/text.ts'
 import type { Account } from '../ledger/chart/accounts.ts'
 import type { AccountTree, TreeNode } from '../ledger/chart/accountTree.ts'
+import { UNIVERSAL_CHART_OF_ACCOUNTS } from '../ledger/chart/templateChart.ts'
 
 export interface AccountClassification {
   statement: Statement
@@ -104,13 +105,8 @@ const RULES: Readonly<Record<string, readonly Rule[]>> = {
       code: /^121/,
       category: /^(CASH|BANK)$/,
     },
-    // In the groups 124 to 129, only if the name begins so: "Cheques under collection - National Bank" is no money yet.
-    {
-      order: 110,
-      section: 'CASH_AND_EQUIVALENTS',
-      name: /نقدية|بنك|خزينة/,
-      and: { code: /^(?!12[4-9])/, name: /^(نقدية|بنك|خزينة)/ },
-    },
+    // Not beside group 121, which holds all money: "Cheques under collection - National Bank" is none yet.
+    { order: 110, section: 'CASH_AND_EQUIVALENTS', name: /نقدية|بنك|خزينة/, and: { code: /^(?!12)/ } },
     { order: 120, section: 'TRADE_RECEIVABLES', name: /مدينون|عملاء/ },
     { order: 130, section: 'INVENTORY', name: /مخزون|بضاعة/ },
     { order: 140, section: 'PREPAID_EXPENSES', code: /^124/, name: /مدفوعة مقدماً|تأمينات/ },
@@ -138,7 +134,7 @@ const RULES: Readonly<Record<string, readonly Rule[]>> = {
   ],
 }
 
-/** The default statement line of an account. */
+/** The default statement line of an account, by its own properties alone. */
 export function classifyAccount(account: Described): AccountClassification {
   const marks = {
     code: textOf(account.code),
@@ -180,15 +176,45 @@ type PositionedAccount = TreeNode & Described & Partial<Pick<Account, 'known_as'
  */
 const codeOf = ({ code, known_as }: PositionedAccount): string => known_as ?? textOf(code)
 
+const STANDARD_NAMES = new Map(UNIVERSAL_CHART_OF_ACCOUNTS.map(({ code, name_ar }) => [code, name_ar]))
+
+const lineOf = ({ section, line_item }: AccountClassification): string => `${section} ${line_item}`
+
+/** The lines of all accounts in a group of the standard chart, that of the group itself first. */
+function linesOfGroup(code: string | null, type: string | null): AccountClassification[] {
+  const group = UNIVERSAL_CHART_OF_ACCOUNTS.filter(
+    (account) => account.code === code && account.type === type,
+  )
+  // Parents come before their children.
+  for (const account of UNIVERSAL_CHART_OF_ACCOUNTS)
+    if (group.some((parent) => parent.code === account.parent_code)) group.push(account)
+  return group.map(classifyAccount)
+}
+
+/**
+ * The default statement line of an account in the chart. Accounts of the standard chart keep their line if a company
+ * renames them. The name of any other account only chooses among the lines of its group, so a group with a single line
+ * decides alone.
+ */
+export function classifyInChart<One extends PositionedAccount>(
+  account: One,
+  tree: AccountTree<One>,
+): AccountClassification {
+  const described = describedByPosition(account, tree)
+  const standardName = STANDARD_NAMES.get(codeOf(account))
+  if (standardName) return classifyAccount({ ...described, name_ar: standardName })
+  const ownLine = classifyAccount(described)
+  const parent = tree.parent(account)
+  const lines = parent ? linesOfGroup(describedByPosition(parent, tree).code, account.type) : []
+  return lines.some((line) => lineOf(line) === lineOf(ownLine)) ? ownLine : (lines[0] ?? ownLine)
+}
+
 /**
  * Returns the account with the code and category that its position in the chart implies. If the account or
  * one of its groups has been moved, it gets a code of the new group and that group's category. Cash and bank
  * accounts keep their category.
  */
-export function describedByPosition<One extends PositionedAccount>(
-  account: One,
-  tree: AccountTree<One>,
-): One {
+function describedByPosition<One extends PositionedAccount>(account: One, tree: AccountTree<One>): One {
   const [top = account, ...below] = [...tree.path(account)].reverse()
   let group = top
   let described = top

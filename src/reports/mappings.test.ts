@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { describe, it } from 'node:test'
-import { COMPANY, ctxOf, OTHER_ADMIN } from '../../tests/harness.ts'
+import { COMPANY, ctxOf, OTHER_ADMIN, OTHER_COMPANY } from '../../tests/harness.ts'
 import { db } from '../db/connections.ts'
 import { type AccountType, getAccountByCode, insertAccount } from '../ledger/chart/accounts.ts'
 import { createAccount, updateAccount } from '../ledger/chart/maintenance.ts'
@@ -40,7 +40,7 @@ it('classifies accounts by code, category and name, in this order', () => {
     ['ASSET', '119000', 'مجمع الإهلاك', 'ACCUMULATED_DEPRECIATION', 220, 1],
     ['ASSET', '122000001', 'بنك الدلتا', 'TRADE_RECEIVABLES', 120, 0],
     ['ASSET', '123001', 'مخزن خزينة الفرع', 'INVENTORY', 130, 0],
-    ['ASSET', '125', 'بنك الدلتا', 'CASH_AND_EQUIVALENTS', 110, 0],
+    ['ASSET', '1030', 'بنك الدلتا', 'CASH_AND_EQUIVALENTS', 110, 0],
     ['ASSET', '127', 'شيكات تحت التحصيل - بنك الدلتا', 'OTHER_CURRENT_ASSETS', 150, 0],
     ['LIABILITY', '221000', 'مخصص', 'ACCUMULATED_DEPRECIATION', 220, 1],
     ['LIABILITY', '222', 'قرض', 'NON_CURRENT_LIABILITIES', 350, 0],
@@ -136,7 +136,7 @@ describe('the mappings of a company', () => {
     updateAccount(ctx, deposits, { parent_id: group('121'), is_posting: false })
     updateAccount(ctx, box, { parent_id: group('12') })
     assert.deepEqual(await sectionsOf(), [
-      'PREPAID_EXPENSES',
+      'INVENTORY',
       'CASH_AND_EQUIVALENTS',
       'CASH_AND_EQUIVALENTS',
       'CASH_AND_EQUIVALENTS',
@@ -151,6 +151,42 @@ describe('the mappings of a company', () => {
     updateAccount(ctx, money ?? '', { code: '1800' })
     assert.equal(await sectionOf('1801', money), 'CASH_AND_EQUIVALENTS')
     updateAccount(ctx, money ?? '', { code: '121' })
+  })
+
+  it("follow the group of a company's own account, whose name only chooses among the lines of that group", async () => {
+    const cases = [
+      ['127', 'ASSET', 'شيكات تحت التحصيل - البنك الأهلي', 'OTHER_CURRENT_ASSETS'],
+      ['125', 'ASSET', 'عهدة شراء بضاعة', 'OTHER_CURRENT_ASSETS'],
+      ['121', 'ASSET', 'CIB', 'CASH_AND_EQUIVALENTS'],
+      ['111', 'ASSET', 'مباني الخزينة الرئيسية', 'FIXED_ASSETS'],
+      ['325', 'EXPENSE', 'إعلانات', 'OPERATING_EXPENSES_SELLING'],
+      ['329', 'EXPENSE', 'أدوات مكتب البيع', 'OPERATING_EXPENSES_ADMIN'],
+      ['411', 'REVENUE', 'مردودات مبيعات الجيزة', 'SALES_RETURNS'],
+      ['411', 'REVENUE', 'مبيعات الجيزة', 'OPERATING_REVENUE'],
+    ] as const
+    for (const [group, type, name_ar, section] of cases) {
+      const parent_id = getAccountByCode(COMPANY, group)?.id
+      const { id } = createAccount(ctx, { code: `${group}77${name_ar.length}`, name_ar, type, parent_id })
+      assert.equal((await listed(id))?.section, section, name_ar)
+    }
+  })
+
+  it('stay as they are if a company renames the accounts of the standard chart before its first statement', async () => {
+    seedDefaultAccounts(OTHER_COMPANY)
+    const lines = async () =>
+      (await getAccountMappings(OTHER_COMPANY)).map((line) => [
+        line.account_code,
+        line.section,
+        line.line_item,
+        line.is_contra,
+      ])
+    const before = await lines()
+    db.run('DELETE FROM account_financial_mappings')
+    db.run(
+      "UPDATE accounts SET name_ar = 'خصم مسموح به، بنك، مجمع إهلاك' WHERE company_id = ?",
+      OTHER_COMPANY,
+    )
+    assert.deepEqual(await lines(), before)
   })
 
   it('keep a line chosen by a user, and ask for a review when the account moves', async () => {

@@ -8,7 +8,6 @@ import { db } from '../db/connections.ts'
 import { requireOwned } from '../db/owned.ts'
 import { and, inList, not, type SqlClause } from '../db/sql.ts'
 import { Refusal } from '../http/refusal.ts'
-import { KNOWN_CODE } from '../ledger/chart/accounts.ts'
 import { paymentAccounts } from '../ledger/chart/paymentAccounts.ts'
 import {
   buildDateColumnFyClause,
@@ -158,8 +157,7 @@ const moneyAccounts = (companyId: string): string[] =>
   db
     .all<{ id: string }>(
       `SELECT id FROM accounts WHERE company_id = ? AND is_posting = 1 AND is_active = 1 AND (
-         category IN ('CASH', 'BANK') OR id IN (SELECT value FROM json_each(?))
-         OR ${KNOWN_CODE('accounts')} = '1010' OR ${KNOWN_CODE('accounts')} LIKE '102%' OR ${KNOWN_CODE('accounts')} LIKE '121%')`,
+         category IN ('CASH', 'BANK') OR id IN (SELECT value FROM json_each(?)))`,
       companyId,
       JSON.stringify(paymentAccounts(companyId).map(({ id }) => id)),
     )

@@ -69,8 +69,7 @@ const invoices = any(salesInvoices, purchaseInvoices)
 
 const productOpenings = any(
   listed('productOpenings'),
-  (entry) =>
-    `${entry}.notes = 'AUTOMATED_PRODUCT_OPENING' OR ${entry}.description LIKE 'رصيد مخزني افتتاحي - صنف:%'`,
+  (entry) => `${entry}.notes = 'AUTOMATED_PRODUCT_OPENING'`,
   belongsTo('stock_moves'),
   belongsTo('products'),
   entryOf('stock_moves', undefined, 'reference_id'),
