@@ -29,6 +29,12 @@ export const ACCOUNT_TYPES = {
   EXPENSE: 'مصروفات (Expense)',
 }
 
+/** The category of an account below the group of cash and cash equivalents. */
+export const PAYMENT_ACCOUNT_KINDS = {
+  CASH: 'خزينة نقدية',
+  BANK: 'حساب بنكي',
+}
+
 export const EMPLOYMENT_TYPES = {
   FULL_TIME: 'دوام كامل (Full-time)',
   PART_TIME: 'دوام جزئي (Part-time)',

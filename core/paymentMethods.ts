@@ -1,8 +1,10 @@
+import { PAYMENT_ACCOUNT_KINDS } from './choices.ts'
+
 interface PaymentMethod {
   id: string
   name: string
   /** Which accounts the money goes to or comes from. */
-  account: 'CASH' | 'BANK'
+  account: keyof typeof PAYMENT_ACCOUNT_KINDS
 }
 
 const CASH: PaymentMethod = { id: 'CASH', name: 'نقداً بالخزينة (Cash)', account: 'CASH' }
@@ -18,3 +20,14 @@ export const SUPPLIER_METHODS: readonly PaymentMethod[] = [BANK, OUT_OF_CASH, CH
 /** Finds a stored method. "TRANSFER" is another code for a bank transfer, which no page offers. */
 export const findPaymentMethod = (id: unknown): PaymentMethod | undefined =>
   id === 'TRANSFER' ? BANK : PAYMENT_METHODS.find((method) => method.id === id)
+
+/** Whether the category says that an account is a cash box or a bank account. */
+export const isPaymentAccountKind = (category: unknown): boolean =>
+  Object.hasOwn(PAYMENT_ACCOUNT_KINDS, String(category))
+
+/**
+ * Whether an account with this category takes part in payments by this method. An account that is neither a cash box nor
+ * a bank account fits every method.
+ */
+export const fitsPaymentMethod = (category: unknown, method: unknown): boolean =>
+  !isPaymentAccountKind(category) || category === (findPaymentMethod(method) ?? CASH).account

@@ -73,6 +73,7 @@ it('covers a month of accounting, from the first fiscal year to printed reports'
   await page.fill('#name_ar', 'خزينة المعرض')
   await page.fill('#parent_id', '121')
   await page.keyboard.press('Enter')
+  await page.selectOption('#category', 'CASH')
   await press('حفظ الحساب')
   await waitForToast('تمت إضافة الحساب بنجاح.')
 

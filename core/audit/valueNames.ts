@@ -12,6 +12,7 @@ import {
   LEAVE_ACCRUALS,
   LEAVE_STATES,
   ORDER_STATES,
+  PAYMENT_ACCOUNT_KINDS,
   PERIOD_STATES,
   RECEIPT_PURPOSES,
   SUPPLIER_TYPES,
@@ -35,6 +36,7 @@ const SECTIONS = Object.fromEntries(FINANCIAL_SECTIONS.map(({ key, label }) => [
  * several types have.
  */
 export const NAMES_BY_COLUMN: Readonly<Record<string, Names>> = {
+  'Account.category': PAYMENT_ACCOUNT_KINDS,
   'Account.type': ACCOUNT_TYPES,
   'AccountingPeriod.status': PERIOD_STATES,
   'AttendanceRecord.source': ATTENDANCE_SOURCES,

@@ -188,6 +188,7 @@ describe('the dashboard', () => {
       code: '121000',
       name_ar: 'خزينة',
       type: 'ASSET',
+      category: 'CASH',
       balance: 7,
     })
     addEntry('2026-02-01', { id: 'je_x' })

@@ -142,8 +142,8 @@ describe('balances', () => {
     account('121', { is_parent: 1, is_posting: 0 })
     const below = { parent_id: 'acc_121' }
     account('121000', { ...below, category: 'CASH' })
-    account('121004', { ...below, category: 'CASH' })
-    account('121009', { ...below, name_ar: 'بنك مصر' })
+    account('121004', { ...below, category: 'BANK' })
+    account('121009', { ...below, category: 'BANK' })
     account('121010', { ...below, is_active: 0 })
     account('121011', { ...below, is_parent: 1 })
     account('1211', { parent_id: 'acc_121011' })
@@ -153,33 +153,12 @@ describe('balances', () => {
     assertFigures({ cash: [0.3, 2000], bank: [5, 2000] })
   })
 
-  it('recognise money accounts by code if the chart has no group for them', () => {
-    for (const [code, category] of [
-      ['1010', null],
-      ['1015', 'BANK'],
-      ['121001', null],
-      ['121005', 'CASH'],
-      ['121200', 'OTHER'],
-      ['121300', 'CASH'],
-      ['121400', null],
-      ['1020', null],
-      ['900', 'CASH'],
-      ['901', null],
-    ] as const)
-      account(code, { category })
-    const amounts = {
-      1010: 1,
-      1015: 10,
-      121001: 2,
-      121005: 20,
-      121200: 30,
-      121300: 4,
-      121400: 500,
-      1020: 40,
-      900: 8,
-    }
-    move('2026-05-01', { ...amounts, 901: 500 })
-    assertFigures({ cash: [15, 4000], bank: [100, 4000] })
+  it('recognise money accounts by category if the chart has no group for them', () => {
+    account('1015', { category: 'BANK' })
+    account('900', { category: 'CASH' })
+    account('121400', { name_ar: 'بنك مصر' })
+    move('2026-05-01', { 1015: 10, 900: 8, 121400: 500 })
+    assertFigures({ cash: [8, 1000], bank: [10, 1000] })
   })
 
   it('sum what customers owe and what suppliers are owed, without netting advances', () => {
@@ -213,7 +192,9 @@ describe('entries of users', () => {
     entry('JE-2', null)
     entry('OP-1', 'OPENING')
     entry('ADJ-1', 'OTHER')
-    const written = 4
+    // The program describes its own entries for products like this.
+    entry('JE-8', 'OPENING', { description: 'رصيد مخزني افتتاحي - صنف: أرز (RICE)' })
+    const written = 5
 
     entry('JE-3', 'SALES_INVOICE')
     entry('JE-4', 'REVERSAL')
@@ -221,7 +202,6 @@ describe('entries of users', () => {
     entry('JE-SALES-9', 'MANUAL')
     entry('JE-6', 'MANUAL', { reference_id: 'inv' })
     entry('JE-7', 'MANUAL', { notes: 'AUTOMATED_PRODUCT_OPENING' })
-    entry('JE-8', 'OPENING', { description: 'رصيد مخزني افتتاحي - صنف: أرز (RICE)' })
     entry('JE-9', 'MANUAL')
     add('stock_moves', 'sm', { product_id: 'rice', type: 'IN', reference_id: 'JE-9' })
     entry('JE-10', 'MANUAL', { date: '2025-02-01' })

@@ -12,11 +12,15 @@ import { businessDate } from '../http/dates.ts'
 import { Refusal } from '../http/refusal.ts'
 import type { RequestData } from '../http/requestFields.ts'
 import { type Account, getAccount, getOrCreateAccount } from '../ledger/chart/accounts.ts'
-import { validatePaymentAccount } from '../ledger/chart/paymentAccounts.ts'
+import {
+  choosePaymentAccount,
+  rememberPaymentAccount,
+  validatePaymentAccount,
+} from '../ledger/chart/paymentAccounts.ts'
 import { buildDateColumnFyClause, getEffectiveFiscalYear } from '../ledger/fiscal/context.ts'
 import { assertOpenFor } from '../ledger/fiscal/postingGate.ts'
 import { writeDocumentEntry } from './entries.ts'
-import { choosePaymentAccount, firstAccount } from './parties.ts'
+import { firstAccount } from './parties.ts'
 
 export interface Expense {
   id: string
@@ -112,6 +116,9 @@ export function createExpense(ctx: Ctx, data: RequestData): Expense {
   }
 
   return db.transaction(() => {
+    const paidFrom = data.payment_account_id
+      ? validatePaymentAccount(companyId, data.payment_account_id)
+      : choosePaymentAccount(ctx, expense.payment_method)
     const number = nextFreeCode({
       table: 'expenses',
       column: 'expense_number',
@@ -133,16 +140,10 @@ export function createExpense(ctx: Ctx, data: RequestData): Expense {
           debit: amount,
           memo,
         },
-        {
-          account: () =>
-            data.payment_account_id
-              ? validatePaymentAccount(companyId, data.payment_account_id)
-              : choosePaymentAccount(companyId, expense.payment_method),
-          credit: amount,
-          memo,
-        },
+        { account: paidFrom, credit: amount, memo },
       ],
     })
+    rememberPaymentAccount(ctx, expense.payment_method, paidFrom.id)
     auditBy(ctx, {
       action: 'CREATE_EXPENSE',
       module: 'ACCOUNTING',

@@ -1,19 +1,11 @@
 import { sum } from '../../core/aggregates.ts'
-import { findPaymentMethod } from '../../core/paymentMethods.ts'
 import { textOf } from '../../core/text.ts'
 import { db } from '../db/connections.ts'
 import { findOwned, requireOwned } from '../db/owned.ts'
-import {
-  type Account,
-  getAccount,
-  getKnownAccount,
-  getOrCreateAccount,
-  knownCode,
-} from '../ledger/chart/accounts.ts'
+import { type Account, getAccount, getKnownAccount, getOrCreateAccount } from '../ledger/chart/accounts.ts'
 import { ensureAccount } from '../ledger/chart/guaranteed.ts'
 import { KINDS } from '../ledger/chart/holders.ts'
 import { ensureLinkedAccount } from '../ledger/chart/linked.ts'
-import { paymentAccounts } from '../ledger/chart/paymentAccounts.ts'
 import { accountMovements } from '../ledger/journal/days.ts'
 import { CUSTOMERS, type Party, SUPPLIERS } from '../parties/kinds.ts'
 import { balanceOf, getParty } from '../parties/parties.ts'
@@ -124,29 +116,3 @@ export function firstAccount(companyId: string, codes: readonly string[], make: 
 /** The account for tax on sales or on purchases. */
 export const taxAccount = (companyId: string, { taxAccounts: { codes, toCreate } }: TradeSide): Account =>
   firstAccount(companyId, codes, () => getOrCreateAccount(companyId, toCreate))
-
-const BANK = {
-  matches: (account: Account) =>
-    account.category === 'BANK' ||
-    ['1020', '121004', '121005', '121006'].includes(knownCode(account)) ||
-    account.name_ar.includes('بنك'),
-  toCreate: { code: '1020', name_ar: 'الحساب البنكي التجاري', type: 'ASSET', category: 'BANK' },
-} as const
-
-const CASH = {
-  matches: (account: Account) =>
-    account.category === 'CASH' ||
-    ['1010', '121000', '121001', '121002', '121003'].includes(knownCode(account)) ||
-    (!account.name_ar.includes('بنك') && account.category !== 'BANK'),
-  toCreate: { code: '1010', name_ar: 'الصندوق والخزينة', type: 'ASSET', category: 'CASH' },
-} as const
-
-/**
- * The account for a payment if the user has chosen none: the bank for transfers and cheques, otherwise the cash box.
- */
-export function choosePaymentAccount(companyId: string, method: unknown): Account {
-  const { matches, toCreate } = findPaymentMethod(method)?.account === 'BANK' ? BANK : CASH
-  const candidates = paymentAccounts(companyId)
-  // If there are no payment accounts, use any account of the category, and create one only as a last resort.
-  return candidates.find(matches) ?? candidates[0] ?? getOrCreateAccount(companyId, toCreate)
-}

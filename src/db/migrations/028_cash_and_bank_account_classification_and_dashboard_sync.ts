@@ -40,7 +40,7 @@ export const v28: Migration = {
   },
 }
 
-function categoryOf({ code, name_ar, name_en }: ChartAccount, isMoney: boolean): string | undefined {
+export function categoryOf({ code, name_ar, name_en }: ChartAccount, isMoney: boolean): string | undefined {
   return KINDS.find(
     ({ codes, arabic, english }) =>
       codes.includes(code) || (isMoney && (arabic.test(name_ar ?? '') || english.test(name_en ?? ''))),

@@ -95,6 +95,9 @@ import { v186 } from './186_ends_of_orders.ts'
 import { v187 } from './187_days_of_entered_costs.ts'
 import { v188 } from './188_materials_of_cancelled_orders.ts'
 import { v189 } from './189_absence_in_payroll_runs.ts'
+import { v194 } from './194_kinds_of_payment_accounts.ts'
+import { v195 } from './195_last_payment_accounts.ts'
+import { v196 } from './196_accounts_added_again.ts'
 import { v197 } from './197_contents_of_filed_invoices.ts'
 import { v198 } from './198_prices_with_tax.ts'
 import { v203 } from './203_purposes_of_warehouse_documents.ts'
@@ -206,6 +209,9 @@ export const MIGRATIONS: readonly Migration[] = [
   v187,
   v188,
   v189,
+  v194,
+  v195,
+  v196,
   v197,
   v198,
   v203,

@@ -12,7 +12,8 @@ export interface Account {
   code: string
   /**
    * The code under which the program created the account, if `code` has changed since. Empty for accounts
-   * that a user has added: their codes say nothing about their purpose.
+   * that a user has added, because their codes say nothing about their purpose. One that replaces a deleted
+   * account counts as created by the program.
    */
   known_as: string | null
   name_ar: string

@@ -77,8 +77,7 @@ export function deletedAccountCodes(companyId: string): string[] {
 
 /**
  * Whether a new account takes the place of one that the company has deleted from the template: it has the same code and
- * type, and a group to which the code belongs. Cash boxes and banks are left out, because a new one just gets the next free
- * code.
+ * type, and a group to which the code belongs.
  */
 export function replacesDeleted(
   companyId: string,
@@ -87,7 +86,6 @@ export function replacesDeleted(
   const group = parent && knownCode(parent)
   return (
     Boolean(group && code.startsWith(group)) &&
-    !code.startsWith('121') &&
     UNIVERSAL_CHART_OF_ACCOUNTS.some((deleted) => deleted.code === code && deleted.type === type) &&
     !getKnownAccount(companyId, code)
   )

@@ -20,7 +20,9 @@ export function ensureAccount(companyId: string, code: GuaranteedCode): Account 
     if (other) return other
   }
   if (account) return repairAccount(account, code)
-  return firstPosting(companyId, 'name_ar LIKE ?', standIns?.names) ?? createGuaranteed(companyId, code)
+  // Names only identify accounts of old charts. "Sales returns of Giza", added by a user, is not for all branches.
+  const named = firstPosting(companyId, "known_as IS NOT '' AND name_ar LIKE ?", standIns?.names)
+  return named ?? createGuaranteed(companyId, code)
 }
 
 function firstPosting(
@@ -113,7 +115,8 @@ export function ensureInventoryPostingAccount(companyId: string): Account {
   const inventory = ensureWarehouseParentAccount(companyId)
   return (
     db.get<Account>(
-      'SELECT * FROM accounts WHERE parent_id = ? AND is_posting = 1 ORDER BY code LIMIT 1',
+      // Accounts that a user has added come last: they may hold goods of others.
+      "SELECT * FROM accounts WHERE parent_id = ? AND is_posting = 1 ORDER BY known_as IS '', code LIMIT 1",
       inventory.id,
     ) ?? inventory
   )

@@ -362,5 +362,34 @@ it('recognises an account that was deleted and added again, but no other use of 
   }
   assert.equal(addAgain('321000', '321'), null)
   assert.equal(addAgain('325000', '327'), '')
-  assert.equal(addAgain('121004', '121', 'ASSET'), '')
+})
+
+it('keeps a cash box with movements in use, instead of making it the group of a new one', () => {
+  const entry = {
+    company_id: COMPANY,
+    entry_number: 'JE-2',
+    date: '2026-01-05',
+    description: '',
+    created_by: null,
+  }
+  insertEntry({ ...entry, reference_type: 'MANUAL' }, [
+    { account_id: idOf('121000'), debit: 5 },
+    { account_id: idOf('411000'), credit: 5 },
+  ])
+  const below = (code: string) => ({
+    code: `${code}9`,
+    name_ar: 'درج الكاشير',
+    type: 'ASSET',
+    parent_id: idOf(code),
+  })
+  assert.match(
+    refusal(() => createAccount(ctx, below('121000'))),
+    /اختر الحساب الرئيسي \(121 -/,
+  )
+  assert.equal(getAccountByCode(COMPANY, '121000')?.is_posting, 1)
+  const { id } = createAccount(ctx, below('121001'))
+  assert.match(
+    refusal(() => updateAccount(ctx, id, { parent_id: idOf('121000') })),
+    /عليه حركات/,
+  )
 })

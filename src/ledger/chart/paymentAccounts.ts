@@ -1,13 +1,25 @@
+import {
+  findPaymentMethod,
+  fitsPaymentMethod,
+  isPaymentAccountKind,
+  PAYMENT_METHODS,
+} from '../../../core/paymentMethods.ts'
 import { getCompanyLocalizationConfig } from '../../company/localization.ts'
 import { db } from '../../db/connections.ts'
+import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
-import { type Account, getAccount, getKnownAccount } from './accounts.ts'
+import { type Account, getAccount, getKnownAccount, getOrCreateAccount, knownCode } from './accounts.ts'
 import { balanceIn, readBooks, repairOrWarn } from './balances.ts'
 import { ensureChart } from './template.ts'
 
 export interface PaymentAccount extends Account {
   /** Shown for an old document, but not available for new payments. */
   is_historical_only?: true
+}
+
+export interface OfferedPaymentAccount extends PaymentAccount {
+  /** The payment methods for which forms propose this account. */
+  proposed_for: string[]
 }
 
 /** The group of all cash and bank accounts. */
@@ -21,11 +33,7 @@ export function getRoot121Account(companyId: string): Account | undefined {
   )
 }
 
-/**
- * Cash and bank accounts by code, with their stored balances. Forms propose the
- * first account, and expenses are paid from it. So those that users have added come last, unless the company uses no
- * other of the kind.
- */
+/** Cash and bank accounts by code, with their stored balances. */
 export function paymentAccounts(companyId: string): Account[] {
   const root = getRoot121Account(companyId)
   return db.all<Account>(
@@ -33,22 +41,96 @@ export function paymentAccounts(companyId: string): Account[] {
        SELECT ? UNION SELECT child.id FROM accounts child JOIN money ON child.parent_id = money.id
      )
      SELECT accounts.* FROM money CROSS JOIN accounts USING (id)
-     WHERE company_id = ? AND id <> ? AND is_posting = 1 AND is_parent = 0 AND is_active = 1
-     ORDER BY known_as IS '' AND EXISTS (
-       SELECT 1 FROM money JOIN accounts other ON other.id = money.id
-       WHERE other.known_as IS NOT '' AND other.is_active = 1
-         AND other.category = IIF(accounts.category = 'BANK' OR accounts.name_ar LIKE '%بنك%', 'BANK', 'CASH')
-         AND EXISTS (SELECT 1 FROM journal_lines WHERE account_id = other.id)
-     ), code`,
+     WHERE company_id = ? AND id <> ? AND is_posting = 1 AND is_parent = 0 AND is_active = 1 ORDER BY code`,
     root?.id,
     companyId,
     root?.id,
   )
 }
 
+/** Created only for companies that have no account to pay from or to. */
+const FIRST_ACCOUNTS = {
+  BANK: { code: '1020', name_ar: 'الحساب البنكي التجاري', type: 'ASSET', category: 'BANK' },
+  CASH: { code: '1010', name_ar: 'الصندوق والخزينة', type: 'ASSET', category: 'CASH' },
+} as const
+
+/** The account for a payment if the request names none. */
+export function choosePaymentAccount(ctx: Ctx, method: unknown): Account {
+  const { companyId } = ctx
+  ensureChart(companyId)
+  return (
+    proposedAccount(ctx, paymentAccounts(companyId), method) ??
+    getOrCreateAccount(companyId, FIRST_ACCOUNTS[findPaymentMethod(method)?.account ?? 'CASH'])
+  )
+}
+
+/** The account that is proposed for a payment method. If none fits, any other. */
+function proposedAccount<One extends Account>(ctx: Ctx, accounts: readonly One[], method: unknown) {
+  const fitting = accounts.filter(({ category }) => fitsPaymentMethod(category, method))
+  return lastUsed(ctx, fitting, method) ?? usualAccount(fitting) ?? accounts[0]
+}
+
+/** The account that was used last for the payment method, by this user or else by a colleague. */
+function lastUsed<One extends Account>(
+  { companyId, user }: Ctx,
+  accounts: readonly One[],
+  method: unknown,
+): One | undefined {
+  return db
+    .all<{ account_id: string }>(
+      `SELECT account_id FROM last_payment_accounts WHERE company_id = ? AND payment_method = ?
+       ORDER BY user_id = ? DESC, rowid DESC`,
+      companyId,
+      methodId(method),
+      user.id,
+    )
+    .map(({ account_id }) => accounts.find(({ id }) => id === account_id))
+    .find(Boolean)
+}
+
+/** The first account of the standard chart. If only accounts that users have added hold money so far, one of those. */
+function usualAccount<One extends Account>(fitting: readonly One[]): One | undefined {
+  const ofKind = fitting.filter(({ category }) => isPaymentAccountKind(category))
+  const accounts = ofKind.length > 0 ? ofKind : fitting
+  const own = accounts.filter(({ known_as }) => known_as === '')
+  const [standard] = accounts
+    .filter((account) => !own.includes(account))
+    .sort((a, b) => (knownCode(a) < knownCode(b) ? -1 : 1))
+  if (standard && (own.length === 0 || hasEntries(standard))) return standard
+  return own.find(hasEntries) ?? standard ?? own[0]
+}
+
+const hasEntries = ({ id }: Account): boolean =>
+  db.get('SELECT 1 FROM journal_lines WHERE account_id = ?', id) !== undefined
+
+const methodId = (method: unknown): string => findPaymentMethod(method)?.id ?? 'CASH'
+
+/** Remembers the account of a payment, so that it is proposed for the next one. */
+export function rememberPaymentAccount({ companyId, user }: Ctx, method: unknown, accountId: string): void {
+  db.run(
+    // A replaced row becomes the last one of its table.
+    `INSERT OR REPLACE INTO last_payment_accounts (company_id, user_id, payment_method, account_id)
+     VALUES (?, ?, ?, ?)`,
+    companyId,
+    user.id,
+    methodId(method),
+    accountId,
+  )
+}
+
+/** The accounts that a payment form offers, and for which methods it proposes them. */
+export function offeredPaymentAccounts(ctx: Ctx, selectedId?: string): OfferedPaymentAccount[] {
+  const accounts = getEligiblePaymentAccounts(ctx.companyId, selectedId)
+  const available = accounts.filter(({ is_historical_only }) => !is_historical_only)
+  const proposals = PAYMENT_METHODS.map(({ id }) => ({ id, account: proposedAccount(ctx, available, id) }))
+  return accounts.map((one) => ({
+    ...one,
+    proposed_for: proposals.filter(({ account }) => account === one).map(({ id }) => id),
+  }))
+}
+
 /**
- * The accounts that a payment form offers, with current balances. If the selected account is no longer
- * eligible, it comes first.
+ * The payment accounts with current balances. If the selected account is no longer eligible, it comes first.
  */
 export function getEligiblePaymentAccounts(companyId: string, selectedId?: string): PaymentAccount[] {
   repairOrWarn('Completion of the chart', () => ensureChart(companyId))

@@ -12,7 +12,7 @@ import { reconcileAccountBalances } from './balances.ts'
 import { checkAccountDeletionSafety } from './deletion.ts'
 import { canLookUp, lookupEntity } from './lookup.ts'
 import { createAccount, deleteAccount, toggleAccountActive, updateAccount } from './maintenance.ts'
-import { getEligiblePaymentAccounts } from './paymentAccounts.ts'
+import { offeredPaymentAccounts } from './paymentAccounts.ts'
 import { executeMergeChartOfAccounts, previewMergeChartOfAccounts, seedDefaultAccounts } from './template.ts'
 
 const view = can('accounting.account.view')
@@ -28,8 +28,8 @@ const ownMessage = ({ message }: { message: string }): string => message
 const hideBalances = <Row extends object>(ctx: Ctx, accounts: readonly Row[]) =>
   hideFields(ctx, ['accounting.account.view', 'accounting.journal.view'], /balance|net_debit/, accounts)
 
-const offeredPaymentAccounts = (ctx: Ctx) =>
-  hideBalances(ctx, getEligiblePaymentAccounts(ctx.companyId, ctx.query.selected_account_id))
+const paymentAccountsFor = (ctx: Ctx) =>
+  hideBalances(ctx, offeredPaymentAccounts(ctx, ctx.query.selected_account_id))
 
 export const accountRoutes: Route[] = [
   route(
@@ -62,7 +62,7 @@ export const accountRoutes: Route[] = [
     'GET',
     chartPaths('/payment-eligible'),
     can(CHOOSING_KEYS.paymentAccounts),
-    endpoint(offeredPaymentAccounts),
+    endpoint(paymentAccountsFor),
   ),
   route(
     'GET',
@@ -72,7 +72,7 @@ export const accountRoutes: Route[] = [
       const { payment_eligible, type, as_of, date } = ctx.query
       const isForPayments = payment_eligible === '1' || payment_eligible === 'true' || type === 'payment'
       return isForPayments
-        ? offeredPaymentAccounts(ctx)
+        ? paymentAccountsFor(ctx)
         : hideBalances(ctx, getAccounts(ctx.companyId, as_of || date))
     }),
   ),

@@ -13,12 +13,16 @@ import type { Ctx } from '../../http/context.ts'
 import { businessDate } from '../../http/dates.ts'
 import { Refusal } from '../../http/refusal.ts'
 import type { RequestData } from '../../http/requestFields.ts'
-import { validatePaymentAccount } from '../../ledger/chart/paymentAccounts.ts'
+import {
+  choosePaymentAccount,
+  rememberPaymentAccount,
+  validatePaymentAccount,
+} from '../../ledger/chart/paymentAccounts.ts'
 import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
 import { authorOf } from '../../ledger/journal/audit.ts'
 import { writeDocumentEntry } from '../entries.ts'
 import { nextNumberInSeries } from '../numbers.ts'
-import { choosePaymentAccount, partyAccount } from '../parties.ts'
+import { partyAccount } from '../parties.ts'
 import { type Allocation, invoiceColumns, writeAllocations } from './allocations.ts'
 import { addEntryToPartyBalances } from './balances.ts'
 import { type Counterpart, findCounterpart, isCoveredBySide } from './counterpart.ts'
@@ -63,7 +67,7 @@ export function createPayment(
   const named = firstOf('account_id accountId', data)
   const { id: accountId } = named
     ? validatePaymentAccount(companyId, named)
-    : choosePaymentAccount(companyId, method)
+    : choosePaymentAccount(ctx, method)
   const counterpart = findCounterpart(companyId, kind, data)
   const { party, account, invoice } = counterpart
   if (account?.id === accountId)
@@ -117,6 +121,7 @@ function writeVoucher(ctx: Ctx, data: RequestData, request: CheckedRequest): Vou
   insertRow('erp_payments', booked)
   writeAllocations(voucher, allocations)
   addEntryToPartyBalances(booked, 1)
+  rememberPaymentAccount(ctx, method, accountId)
   auditCreation(ctx, kind, voucher)
   return getPayment(companyId, voucher.id) as Voucher
 }

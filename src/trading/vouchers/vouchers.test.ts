@@ -160,6 +160,7 @@ for (const side of Object.values(SIDES)) {
         [{ party_id: partyId, amount: Number.POSITIVE_INFINITY }, /أكبر من الصفر/],
         [{}, /يجب تحديد الحساب المالي/],
         [{ party_id: partyId, account_id: idOf('411000') }, /غير صالح/],
+        [{ counter_account_id: idOf('121000'), account_id: idOf('121000') }, /الخزينة أو البنك نفسه/],
         [{ party_id: partyId, type: 'GIFT' }, /نوع السند غير صالح/],
       ]
       const before = db.get('SELECT COUNT(*) AS n FROM erp_payments')
@@ -459,7 +460,7 @@ it('an expense is booked to the account that matches its category', () => {
     [{ category: 'رواتب', account_id: idOf('328000') }, '328000', '121000'],
     [{ category: 'إيجارات', payment_account_id: idOf('121001') }, '322000', '121001'],
     // The account of this category was deleted.
-    [{ category: 'نثريات' }, '320000', '121000'],
+    [{ category: 'نثريات' }, '320000', '121001'],
   ]
   db.run("DELETE FROM accounts WHERE code = '329000'")
   for (const [data, ...codes] of cases) {

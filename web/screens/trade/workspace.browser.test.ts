@@ -581,3 +581,19 @@ it("proposes a payment less the customer's credit, and voids payments as the dia
   }
   assertBooksAgree('after voiding invoices with payments')
 })
+
+it('pays the supplier account of a company that is also a customer', async () => {
+  for (const path of ['customers', 'suppliers'])
+    assert.ok((await server.api('POST', `tenant/${path}`, { name: 'شركة النور' })).success)
+  for (const [open, group] of [
+    ['openAddCustomerReceiptModal', '122000'],
+    ['openAddSupplierPaymentModal', '231000'],
+  ] as const) {
+    await page.evaluate(`void erpModules.${open}()`)
+    const account = page.locator('#pmt-account-search-input')
+    await account.fill('شركة النور')
+    await account.press('Enter')
+    await waitForValue(() => account.inputValue(), new RegExp(`^${group}\\d+ - شركة النور`))
+    await page.evaluate(() => closeModal(true))
+  }
+})

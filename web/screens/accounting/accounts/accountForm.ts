@@ -1,5 +1,6 @@
 /** Dialogs for adding and editing accounts. */
-import { ACCOUNT_TYPES } from '../../../../core/choices.ts'
+import { ACCOUNT_TYPES, PAYMENT_ACCOUNT_KINDS } from '../../../../core/choices.ts'
+import { isPaymentAccountKind } from '../../../../core/paymentMethods.ts'
 import type { Account } from '../../../../src/ledger/chart/accounts.ts'
 import {
   type Answer,
@@ -13,12 +14,14 @@ import {
   namedChoices,
   openForm,
   pickerField,
+  render,
   selectField,
   selectOptions,
   showToast,
 } from '../../../kit/index.ts'
 import { addMembers } from '../../../shell/modules.ts'
 import { withRight } from '../../../shell/session.ts'
+import { holdsMoney } from '../../trade/editors/paymentAccounts.ts'
 import { accountingChanged } from '../changes.ts'
 import { switchAccTab } from '../workspace.ts'
 
@@ -39,8 +42,12 @@ export async function openAddAccountModal(parentId?: string): Promise<void> {
   const added = await openForm<AccountFields, Account>({
     title: 'إضافة حساب بدليل الحسابات',
     icon: 'plus',
-    body: fields({ type: accounts.find(({ id }) => id === parentId)?.type }, answer.ok),
-    pickers: [parentPicker(accounts, parentId, selectTypeOf, answer.ok)],
+    body: fields(
+      { type: accounts.find(({ id }) => id === parentId)?.type, parent_id: parentId },
+      accounts,
+      answer.ok,
+    ),
+    pickers: [parentPicker(accounts, {}, parentId, answer.ok)],
     submit: { label: 'حفظ الحساب', busy: 'جاري الحفظ...' },
     onSubmit: (values) => callApi('POST', 'tenant/accounts', accountFrom(values)),
     done: 'تمت إضافة الحساب بنجاح.',
@@ -58,13 +65,13 @@ export async function openEditAccountModal(id: string): Promise<void> {
   const saved = await openForm<AccountFields & { managerPassword: string }, Account>({
     title: `تعديل الحساب المالي (${account.code})`,
     icon: 'edit',
-    body: html`${fields(account)}
+    body: html`${fields(account, answer.data)}
       ${approvalField({
         label: 'كلمة مرور مدير النظام (لتأكيد الصلاحية الإدارية)',
         required: false,
         more: html`placeholder="أدخل كلمة مرور مدير النظام..."`,
       })}`,
-    pickers: [parentPicker(others, account.parent_id, selectTypeOf)],
+    pickers: [parentPicker(others, account, account.parent_id)],
     submit: { label: 'حفظ التعديلات', busy: 'جاري الحفظ...' },
     onSubmit: ({ managerPassword: password, ...values }, { managerPassword, ...drawn }) =>
       callApi('PUT', `tenant/accounts/${id}`, {
@@ -82,11 +89,39 @@ function selectTypeOf(parent: Account | null): void {
   if (parent) type.value = parent.type
 }
 
+/** Cash boxes and bank accounts have one of two categories, on which payments rely. Other categories are free text. */
+function categoryField({ id, category }: Partial<Account>, isMoney: boolean): Html {
+  if (isMoney)
+    return selectField({
+      id: 'category',
+      label: 'نوع حساب النقدية',
+      required: !id,
+      options: selectOptions(namedChoices(PAYMENT_ACCOUNT_KINDS), {
+        stored: isPaymentAccountKind(category) ? category : '',
+      }),
+    })
+  return inputField({
+    id: 'category',
+    label: 'التصنيف المحاسبي',
+    value: category,
+    more: html`dir="auto" placeholder="CURRENT_ASSET, FIXED_ASSET, OPERATING_EXPENSE"`,
+  })
+}
+
+/** Shows the field that fits the chosen parent. An account that leaves the cash boxes and banks is none any more. */
+function showCategoryField({ id, category }: Partial<Account>, isMoney: boolean): void {
+  const place = document.getElementById('category-place') as HTMLElement
+  const isShown = isMoney === (place.querySelector('select') !== null)
+  const keepsCategory = isMoney || !isPaymentAccountKind(category)
+  if (!isShown) render(place, categoryField({ id, category: keepsCategory ? category : '' }, isMoney))
+}
+
 const loadAccounts = (): Promise<Answer<readonly Account[]>> => callApi('GET', 'tenant/accounts')
 
 /** New accounts require a parent, because it determines their line on the statements. */
-function fields(account: Partial<Account>, asksForParent = false): Html {
-  const { id, code, name_ar, name_en, type = 'ASSET', category, is_posting = 1 } = account
+function fields(account: Partial<Account>, accounts: readonly Account[], asksForParent = false): Html {
+  const { id, code, name_ar, name_en, type = 'ASSET', parent_id, is_posting = 1 } = account
+  const parent = accounts.find((one) => one.id === parent_id)
   return html`<div class="form-grid">
     ${inputField({
       id: 'code',
@@ -121,13 +156,7 @@ function fields(account: Partial<Account>, asksForParent = false): Html {
       wide: true,
       required: asksForParent,
     })}
-    ${inputField({
-      id: 'category',
-      label: 'التصنيف المحاسبي',
-      wide: true,
-      value: category,
-      more: html`dir="auto" placeholder="CURRENT_ASSET, BANK, CASH, OPERATING_EXPENSE"`,
-    })}
+    <div class="field-wide" id="category-place">${categoryField(account, holdsMoney(parent, accounts))}</div>
     <div class="field field-wide">
       <label class="check"><input type="checkbox" name="is_posting" ${is_posting !== 0 && html`checked`}
         >حساب فرعي يقبل الترحيل المباشر لقيود اليومية (Posting Account)</label>
@@ -139,8 +168,8 @@ function fields(account: Partial<Account>, asksForParent = false): Html {
 /** The parent is searched for, because charts contain an account for every customer. */
 function parentPicker(
   accounts: readonly Account[],
+  account: Partial<Account>,
   parentId?: string | null,
-  onChoose?: (parent: Account | null) => void,
   required = false,
 ) {
   return createPicker({
@@ -150,7 +179,10 @@ function parentPicker(
     rows: accounts,
     show: ({ id, code, name_ar }) => ({ id, code, name: name_ar, chosenText: `${code} - ${name_ar}` }),
     chosen: accounts.find(({ id }) => id === parentId),
-    onChoose,
+    onChoose: (parent) => {
+      selectTypeOf(parent)
+      showCategoryField(account, holdsMoney(parent, accounts))
+    },
   })
 }
 

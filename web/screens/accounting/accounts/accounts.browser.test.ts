@@ -37,6 +37,10 @@ it('keeps the tree expanded after an account has been added', async () => {
       type,
     )
   }
+  // Payments need to know whether the account is a cash box or a bank.
+  await submit()
+  await page.locator('select#category:focus').waitFor()
+  await page.locator('#category').selectOption('CASH')
   await submit()
   await page.getByText('كود الحساب (121000) مسجل بالفعل.').waitFor()
   await waitForValue(() => page.locator('#name_ar').inputValue(), 'خزينة المعرض')
@@ -56,6 +60,7 @@ it('keeps unchanged fields when an account is edited', async () => {
 
   await row('121900').getByTitle('تعديل الحساب').click()
   await waitForValue(() => page.locator('#parent_id').inputValue(), '121 - النقدية وما في حكمها')
+  await waitForValue(() => page.locator('#category').inputValue(), 'CASH')
   await page.locator('#name_ar').fill('خزينة المعرض الجديد')
   await submit()
   await row('121900').getByText('خزينة المعرض الجديد').waitFor()
@@ -63,7 +68,7 @@ it('keeps unchanged fields when an account is edited', async () => {
   const [parent, account] = ['121', '121900'].map((code) => data.find((one) => one.code === code))
   assert.deepEqual(
     [account?.parent_id, account?.category, account?.name_en, account?.is_posting],
-    [parent?.id, 'GENERAL', 'خزينة المعرض', 1],
+    [parent?.id, 'CASH', 'خزينة المعرض', 1],
   )
 })
 

@@ -33,10 +33,11 @@ export function getAccountStatement({ statement, type }: Described): string {
 const SUB_CODES = '112000 122000 122001 211000 221000 231000 231001 233001 324000 324001 324002'.split(' ')
 const MAIN_CODES = '111 123 223 232 235 412'.split(' ')
 
-type Placed = Pick<Account, 'code' | 'is_parent' | 'is_posting'> & { children?: readonly unknown[] }
+type Placed = Pick<Account, 'code' | 'is_parent' | 'is_posting'> &
+  Partial<Pick<Account, 'known_as'>> & { children?: readonly unknown[] }
 
 export function getAccountTypeDisplay(account: Placed): string {
-  const code = codeOf(account)
+  const code = account.known_as ?? codeOf(account)
   if (SUB_CODES.includes(code)) return SUB
   const isMain =
     MAIN_CODES.includes(code) || account.is_parent || !account.is_posting || account.children?.length

@@ -20,6 +20,7 @@ import { addMembers } from '../../../shell/modules.ts'
 import { withRight } from '../../../shell/session.ts'
 import {
   loadPaymentAccounts,
+  onPaymentMethodChange,
   pairPaymentFields,
   paymentAccountOptions,
 } from '../../trade/editors/paymentAccounts.ts'
@@ -41,14 +42,12 @@ interface ExpenseFields {
   category: string
   amount: string
   payment_method: string
-  payment_account_id?: string
+  payment_account_id: string
   description: string
 }
 
 export async function openAddExpenseModal(): Promise<void> {
   const accounts = await loadPaymentAccounts()
-  // The server knows which of its own accounts pays, but not what a company uses those for that it has added.
-  const hasOwnAccounts = accounts.some(({ known_as }) => known_as === '')
   const saved = await openForm<ExpenseFields, object>({
     title: 'تسجيل سند صرف ومصروف',
     icon: 'plus',
@@ -73,15 +72,12 @@ export async function openAddExpenseModal(): Promise<void> {
         label: 'طريقة السداد',
         options: selectOptions(EXPENSE_METHODS, { stored: 'CASH' }),
       })}
-      ${
-        hasOwnAccounts &&
-        selectField({
-          id: 'payment_account_id',
-          label: 'حساب الخزينة أو البنك',
-          required: true,
-          options: paymentAccountOptions(accounts),
-        })
-      }
+      ${selectField({
+        id: 'payment_account_id',
+        label: 'حساب الخزينة أو البنك',
+        wide: true,
+        options: paymentAccountOptions(accounts),
+      })}
       ${textareaField({
         id: 'description',
         label: 'البيان والملاحظات',
@@ -92,11 +88,9 @@ export async function openAddExpenseModal(): Promise<void> {
     submit: { label: 'حفظ المصروف', busy: 'جاري الحفظ...' },
     onOpen: (form) => {
       preventPostingByEnter(form)
-      if (hasOwnAccounts)
-        pairPaymentFields(
-          form.elements.namedItem('payment_method') as HTMLSelectElement,
-          'payment_account_id',
-        )
+      const method = form.elements.namedItem('payment_method') as HTMLSelectElement
+      pairPaymentFields(method, 'payment_account_id')
+      onPaymentMethodChange(method, 'payment_account_id')
       const category = form.elements.namedItem('category') as HTMLSelectElement
       const note = form.querySelector('#accrued-wages') as HTMLElement
       category.addEventListener('change', () => warnOfAccruedWages(note, category.value))

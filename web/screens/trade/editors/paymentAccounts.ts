@@ -1,14 +1,29 @@
 /** The cash boxes and bank accounts that take or make payments, and how they follow the payment method. */
-import { findPaymentMethod } from '../../../../core/paymentMethods.ts'
+import { fitsPaymentMethod } from '../../../../core/paymentMethods.ts'
 import type { Account } from '../../../../src/ledger/chart/accounts.ts'
+import type { OfferedPaymentAccount } from '../../../../src/ledger/chart/paymentAccounts.ts'
 import { moneyText } from '../../../engines/index.ts'
 import { type Html, html, loadRows, plainBidi } from '../../../kit/index.ts'
 import { addMembers } from '../../../shell/modules.ts'
 
-type Row = Pick<Account, 'id' | 'code' | 'name_ar'> & Partial<Account>
+type Row = Pick<Account, 'id' | 'code' | 'name_ar'> & Partial<OfferedPaymentAccount>
 
 const isOff = (flag: unknown): boolean => flag === 0 || flag === false
 const isOn = (flag: unknown): boolean => flag === 1 || flag === true
+
+const isAsset = ({ type }: Row): boolean => !type || type === 'ASSET'
+
+/** The group of cash and cash equivalents. */
+const moneyGroup = (rows: readonly Row[]): Row | undefined =>
+  rows.find(({ known_as, code }) => (known_as ?? code) === '121') ??
+  rows.find((row) => row.name_ar?.includes('النقدية وما في حكمها') && isAsset(row))
+
+/** Whether accounts below this one are cash boxes or bank accounts. */
+export function holdsMoney(account: Row | null | undefined, accounts: readonly Row[]): boolean {
+  const group = moneyGroup(accounts)
+  if (!account || !group) return false
+  return account.id === group.id || descendantsOf(group.id, accounts).has(account.id)
+}
 
 /**
  * The accounts below the group of cash and cash equivalents. Charts without that group are matched by category and
@@ -17,10 +32,7 @@ const isOn = (flag: unknown): boolean => flag === 1 || flag === true
 export function getEligiblePaymentAccounts(accounts: unknown): Row[] {
   if (!Array.isArray(accounts)) return []
   const rows = [...new Map((accounts as Row[]).map((row) => [row.id, row])).values()]
-  const isAsset = ({ type }: Row) => !type || type === 'ASSET'
-  const root = rows.find(
-    (row) => (row.code === '121' || row.name_ar?.includes('النقدية وما في حكمها')) && isAsset(row),
-  )
+  const root = moneyGroup(rows)
   const below = descendantsOf(root?.id, rows)
   const isMoney = ({ id, category, code }: Row) =>
     below.size > 0
@@ -30,7 +42,6 @@ export function getEligiblePaymentAccounts(accounts: unknown): Row[] {
     (row) =>
       isAsset(row) &&
       row.id !== root?.id &&
-      row.code !== '121' &&
       !isOff(row.is_active) &&
       !isOff(row.is_posting) &&
       !isOn(row.is_parent) &&
@@ -57,43 +68,29 @@ export async function loadPaymentAccounts(): Promise<Row[]> {
   return offered.length > 0 ? offered : getEligiblePaymentAccounts(await loadRows<Row>('accounts'))
 }
 
-const BANK_CODES = /^(1020$|121004|121005|121006|1211)/
-
-/** "كاش" only at the beginning, because "فودافون كاش" is a wallet. */
-const CASH_NAMES = /خزي?ن[ةه]|صندوق|عهد[ةه]|نقدي|درج|كاشير|^كاش/
-
-/** The kind of an account that could be a bank or a cash box, such as "CIB". It fits every method. */
-const EITHER = ''
-
-function kindOf({ category, code, name_ar }: Row): 'BANK' | 'CASH' | typeof EITHER {
-  if (category === 'BANK' || BANK_CODES.test(code) || name_ar?.includes('بنك')) return 'BANK'
-  return category === 'CASH' || code === '1010' || CASH_NAMES.test(name_ar) ? 'CASH' : EITHER
-}
-
 export const paymentAccountOptions = (accounts: readonly Row[]): Html =>
   html`${accounts.map((account) => {
-    const { id, code, name_ar, balance } = account
+    const { id, code, name_ar, category, balance, proposed_for = [] } = account
     const figures = balance === undefined ? '' : ` (الرصيد: ${moneyText(balance)})`
-    return html`<option value="${id}" data-kind="${kindOf(account)}">${plainBidi(`${code} - ${name_ar}${figures}`)}</option>`
+    return html`<option value="${id}" data-kind="${category}" data-proposed-for="${proposed_for.join(' ')}">${plainBidi(`${code} - ${name_ar}${figures}`)}</option>`
   })}`
 
-const ACCOUNT_NAME_PATTERNS = {
-  BANK: /بنك|1020/,
-  CASH: /خزينة|صندوق|عهدة|1010|121000/,
-}
-
 /**
- * Chooses the first account that fits the payment method. A fitting choice stays, and so does any choice if no account
- * fits.
+ * Proposes the account that was used last for the payment method. An account that the user has chosen stays if it fits,
+ * and so does any account if none fits.
  */
 export function onPaymentMethodChange(method: HTMLSelectElement | null, accountsId = 'pmt-account-id'): void {
   const list = document.getElementById(accountsId) as HTMLSelectElement | null
   if (!list) return
-  const kind = findPaymentMethod(method?.value)?.account ?? 'CASH'
-  const fitting = [...list.selectedOptions, ...list.options].find(
-    ({ value, text, dataset }) => value && (dataset.kind === kind || ACCOUNT_NAME_PATTERNS[kind].test(text)),
+  const id = method?.value || 'CASH'
+  const fitting = [...list.options].filter(
+    ({ value, dataset }) => value && fitsPaymentMethod(dataset.kind, id),
   )
-  if (fitting) list.value = fitting.value
+  const { proposed = list.options[0]?.value } = list.dataset
+  if (list.value !== proposed && fitting.some(({ selected }) => selected)) return
+  const isProposed = ({ dataset }: HTMLOptionElement) => dataset.proposedFor?.split(' ').includes(id)
+  list.value = (fitting.find(isProposed) ?? fitting[0])?.value ?? list.value
+  list.dataset.proposed = list.value
 }
 
 /** The payment method follows the account too. A cheque fits both kinds of account, so it stays. */
@@ -106,9 +103,7 @@ function onPaymentAccountChange(method: HTMLSelectElement, accounts: HTMLSelectE
 /** Keeps payment method and account consistent when either changes. */
 export function pairPaymentFields(method: HTMLSelectElement, accountsId = 'pmt-account-id'): void {
   const accounts = document.getElementById(accountsId) as HTMLSelectElement
-  method.addEventListener('change', () => {
-    if (accounts.selectedOptions[0]?.dataset.kind !== EITHER) onPaymentMethodChange(method, accountsId)
-  })
+  method.addEventListener('change', () => onPaymentMethodChange(method, accountsId))
   accounts.addEventListener('change', () => onPaymentAccountChange(method, accounts))
 }
 
