@@ -6,6 +6,7 @@ enableCompileCache()
 // The server's files contain company data, so other users of this machine must not read them.
 process.umask(0o077)
 const { api } = await import('./api.ts')
+const { compareWithOtherCopy, markOtherCopyAsOld } = await import('./access/copiedBooks.ts')
 const { areOpenBooksOld, recordLastWork, recordLatestBooks } = await import('./access/latestBooks.ts')
 const { clearLeftovers } = await import('./backup/places.ts')
 const { explainFailedStart } = await import('./backup/failedStart.ts')
@@ -40,6 +41,7 @@ try {
   console.log('--- Initializing VUVIDAZUR AZE Database ---')
   initDatabase()
   runSeed()
+  compareWithOtherCopy()
   runStartupSteps()
 } catch (error) {
   console.error('[FATAL] The database cannot be used:', error)
@@ -55,9 +57,16 @@ setInterval(checkpointInBackground, CHECKPOINT_INTERVAL_MS).unref()
 setInterval(analyzeTables, ANALYZE_INTERVAL_MS).unref()
 // An old copy of the books doesn't know which invoices have been sent since.
 setInterval(() => areOpenBooksOld() || sendDueInvoices(), EINVOICE_INTERVAL_MS).unref()
-recordLatestBooks()
-setInterval(recordLatestBooks, LATEST_BOOKS_INTERVAL_MS).unref()
-prepareShutdown(server, recordLastWork)
+const recordWork = () => {
+  recordLatestBooks()
+  markOtherCopyAsOld()
+}
+recordWork()
+setInterval(recordWork, LATEST_BOOKS_INTERVAL_MS).unref()
+prepareShutdown(server, () => {
+  recordLastWork()
+  markOtherCopyAsOld()
+})
 setRequestListener(server, createFront(api))
 
 // An error in one request must not end the server for all workstations. What the request had written is

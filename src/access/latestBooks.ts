@@ -83,7 +83,7 @@ function latestWork(file: Reader): Work & { action_id?: string } {
 }
 
 /** The latest row of the audit log that a user's work has written. Signing in and automatic backups are no work. */
-const latestAction = (file: Reader) =>
+export const latestAction = (file: Reader) =>
   ignoreDamage(() =>
     file.get<{ id: string; created_at: string }>(
       `SELECT id, created_at FROM audit_logs WHERE company_id IS NOT NULL AND module NOT IN ('AUTH', 'SECURITY')
@@ -121,7 +121,7 @@ const latestBooksOf = (companyId: string): LatestBooks | undefined =>
 const logged = new Set<string>()
 
 /** If a file is damaged or full, nothing is recorded or compared, because users must be able to go on working. */
-function ignoreDamage<T>(work: () => T): T | undefined {
+export function ignoreDamage<T>(work: () => T): T | undefined {
   try {
     return work()
   } catch (error) {

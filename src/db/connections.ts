@@ -14,6 +14,7 @@ import {
   dataConfigService,
   dataDirFromEnvironment,
   findMoveFrom,
+  MOVED_NOTICE,
 } from './dataLocation.ts'
 import { createFolder, nativePathOf, retryWhileLocked } from './files.ts'
 import { appPaths } from './paths.ts'
@@ -221,6 +222,8 @@ function restrictToOwner(path: string, mode: number): void {
 }
 
 function findActiveDbPath(): string {
+  if (!dataDirFromEnvironment() && hasCopiedBooks())
+    dataConfigService.config = { ...dataConfigService.config, dataPath: DEFAULT_DB_DIR }
   const found = namedByEnvironment() ?? namedByConfig() ?? inDefaultFolder() ?? DEFAULT_DB_PATH
   return normalizedDbPath(findMovedFile(found) ?? found)
 }
@@ -273,6 +276,26 @@ function namedByConfig(): string | undefined {
     )
   }
   return undefined
+}
+
+/**
+ * Whether the program's folder was copied or moved together with the books in its `data`. `config.json` still names the old
+ * folder. If the copy wrote there, users who delete the old program would delete their latest entries.
+ */
+function hasCopiedBooks(): boolean {
+  const { isConfigured, dataPath, activeCompanyId, home } = dataConfigService.config
+  if (!isConfigured || !dataPath || !activeCompanyId || home === appPaths().home) return false
+  const original = join(dataPath, basename(DEFAULT_DB_PATH))
+  return (
+    basename(dataPath) === basename(DEFAULT_DB_DIR) &&
+    [undefined, original].includes(companyDbFile(dataPath)) &&
+    normalizedDbPath(original) !== DEFAULT_DB_PATH &&
+    !existsSync(join(DEFAULT_DB_DIR, MOVED_NOTICE)) &&
+    isInPlatformFile('SELECT 1 FROM branches WHERE company_id = ?', activeCompanyId) &&
+    // Earlier versions recorded no home folder, and copies of them have gone on with the books in the old place.
+    (home !== undefined ||
+      !isInPlatformFile('SELECT 1 FROM latest_books WHERE path = ? AND steps > 0', original))
+  )
 }
 
 /**

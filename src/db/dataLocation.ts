@@ -34,6 +34,8 @@ export interface DataConfig {
   activeCompanyEmail?: string | null
   /** In the file that Windows users share: where it was written, because the program's folder may be copied. */
   computer?: string
+  /** The home folder of the program that has saved this. It differs if the program was copied or moved since. */
+  home?: string
 }
 
 export interface Relocation {
@@ -192,6 +194,7 @@ function saveConfig(updates: DataConfig = {}): DataConfig {
 const withUpdates = (updates: DataConfig): DataConfig => ({
   ...dataConfigService.config,
   ...updates,
+  home: appPaths().home,
   updatedAt: nowUtc(),
 })
 

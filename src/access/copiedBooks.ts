@@ -1,0 +1,85 @@
+/**
+ * Books in the program's own folder are copied together with it, and users can then work in either copy. After work in one of
+ * them, the other is an old copy, and an administrator is asked there (`latestBooks.ts`).
+ *
+ * Example: a user copies C:\program to D:\program.
+ *
+ * 1. The first start of the copy notes in its `latest_books` where the original is. If users have worked there since, it asks.
+ * 2. After the first work in the copy, it adds that work to `latest_books` of the original, which then asks at its next start.
+ */
+import { existsSync } from 'node:fs'
+import { basename, join } from 'node:path'
+import { Connection } from '../db/connection.ts'
+import { type Db, DEFAULT_DB_PATH, db, hasOwnPlatformFile } from '../db/connections.ts'
+import { dataConfigService } from '../db/dataLocation.ts'
+import { isOpenElsewhere } from '../db/otherPrograms.ts'
+import { ignoreDamage, latestAction } from './latestBooks.ts'
+
+/** The database file of the other copy, until users have worked in this one. */
+let otherCopy: string | undefined
+let latestActionId: string | undefined
+
+/** Call this at the start, before anything asks whether the open books are old. */
+export function compareWithOtherCopy(): void {
+  ignoreDamage(() => {
+    if (hasOwnPlatformFile()) return
+    const { isConfigured, dataPath = '' } = dataConfigService.loadConfig()
+    if (isConfigured && dataPath !== dataConfigService.config.dataPath) {
+      recordOtherCopy(db, join(dataPath, basename(DEFAULT_DB_PATH)))
+      dataConfigService.saveConfig()
+    }
+    otherCopy = db.get<{ path: string }>(
+      'SELECT path FROM latest_books WHERE path <> ? AND company_id IN (SELECT company_id FROM branches)',
+      DEFAULT_DB_PATH,
+    )?.path
+    const action = withCopy(otherCopy, latestAction)
+    if (otherCopy && action && !db.get('SELECT 1 FROM audit_logs WHERE id = ?', action.id))
+      recordOtherCopy(db, otherCopy, action)
+  })
+}
+
+/** Makes the other copy old after the first work in this one. Call this regularly. */
+export function markOtherCopyAsOld(): void {
+  const action = otherCopy && !hasOwnPlatformFile() ? latestAction(db) : undefined
+  latestActionId ??= action?.id
+  if (!otherCopy || !action || action.id === latestActionId) return
+  const path = otherCopy
+  otherCopy = undefined
+  // If both are in use, one of them may only be for tests.
+  if (!isOpenElsewhere(path))
+    ignoreDamage(() => withCopy(path, (file) => recordOtherCopy(file, DEFAULT_DB_PATH, action)))
+}
+
+/** Does nothing if the file is missing, or if another company has its books there by now. */
+function withCopy<T>(path: string | undefined, work: (file: Connection) => T): T | undefined {
+  if (!path || !existsSync(path)) return undefined
+  const file = new Connection(path, [])
+  try {
+    const { id } = db.get<{ id: string }>('SELECT id FROM branches ORDER BY rowid LIMIT 1') ?? {}
+    return file.get('SELECT 1 FROM branches WHERE id = ?', id) && work(file)
+  } finally {
+    file.close()
+  }
+}
+
+/**
+ * Records in a file where the other copy of its books is. With an action, books that lack it are an old copy. Without one,
+ * nothing changes if that copy is already recorded.
+ */
+function recordOtherCopy(
+  file: Pick<Db, 'run'>,
+  path: string,
+  action?: { id: string; created_at: string },
+): void {
+  file.run(
+    `INSERT INTO latest_books (company_id, path, work_period_id, steps, worked_at)
+     SELECT DISTINCT company_id, ?, ?, ?, ? FROM branches WHERE true
+     ON CONFLICT (company_id) DO UPDATE SET path = excluded.path, work_period_id = excluded.work_period_id,
+       steps = excluded.steps, worked_at = excluded.worked_at
+     WHERE path <> excluded.path OR excluded.steps = 1`,
+    path,
+    action?.id,
+    action && 1,
+    action?.created_at,
+  )
+}
