@@ -137,14 +137,17 @@ it('lets only the platform administrator choose the books of all customers if an
   await server.stop()
 
   server = await start()
-  assert.equal((await signIn(server, 'first')).code, 'OLD_BOOKS_OPEN')
+  // The books of the third customer are only in the other folder.
+  for (const name of ['first', 'third'])
+    assert.equal((await signIn(server, name)).code, 'OLD_BOOKS_OPEN', name)
   const chosen = await call(server, 'POST', 'setup/books', undefined, { ...customer, choice: 'open' })
   assert.equal(chosen.status, 403)
   const vendorToken = await signInVendor(server)
   const choose = async (choice?: string) =>
     (await call(server, 'POST', 'superadmin/settings/books', vendorToken, { choice })).data
-  const { latest, open } = await choose()
+  const { latest, open, missingCustomers } = await choose()
   assert.deepEqual([latest.folder, open.folder], [moved, join(home, 'data')])
+  assert.deepEqual(missingCustomers, ['third'])
   await choose('latest')
   assert.equal(await choose(), null)
   for (const name of ['first', 'second', 'third'])
@@ -185,6 +188,20 @@ it('keeps suspended customers out and the others at work, whichever books the pl
   assert.deepEqual(await signInsAfter('open'), ['COMPANY_SUSPENDED', 200, 'COMPANY_ELSEWHERE'])
   await server.stop()
   server = await start(undefined, other)
-  // The third customer could otherwise open the books that the administrator has decided against.
-  assert.deepEqual(await signInsAfter('open'), ['COMPANY_SUSPENDED', 200, 'OLD_BOOKS_OPEN'])
+  assert.deepEqual(await signInsAfter('open'), ['COMPANY_SUSPENDED', 200, 'COMPANY_ELSEWHERE'])
+})
+
+it('also asks the platform administrator if the folder with the books of all customers is no longer named', async () => {
+  const home = join(env.QORVELIUM_HOME, 'unnamed')
+  const folder = join(home, 'books')
+  mkdirSync(folder, { recursive: true })
+  let server = await startServer({ ...env, QORVELIUM_HOME: home, QORVELIUM_DATA_DIR: folder })
+  await signUp(server, 'first')
+  await server.stop()
+  server = await startServer({ ...env, QORVELIUM_HOME: home })
+  assert.equal((await signIn(server, 'first')).code, 'OLD_BOOKS_OPEN')
+  const token = await signInVendor(server)
+  const { data } = await call(server, 'POST', 'superadmin/settings/books', token, { choice: 'latest' })
+  assert.deepEqual([data.latest.folder, data.open], [folder, null])
+  assert.equal((await signIn(server, 'first')).status, 200)
 })

@@ -7,7 +7,7 @@ import { type Account, BLOCKED_STATUSES, inPlatformFile, platformStatusOf } from
 import { openCompanyNamed } from './companies.ts'
 import { copySession, ensureInBothFiles } from './companyCopies.ts'
 import { assertNotGuessing, recordWrongPassword } from './guessing.ts'
-import { getInstallation, isGuest, isLeftToPlatform } from './installation.ts'
+import { companyWithOldBooks, getInstallation, isGuest, isLeftToPlatform } from './installation.ts'
 import { newerBooks } from './latestBooks.ts'
 import { MAX_FAILURES, minutesLeft } from './lockout.ts'
 import { verifyPassword, withKeys } from './passwords.ts'
@@ -173,15 +173,20 @@ function assertBooksHere(companyId: string): void {
       `يعمل هذا الخادم الآن لمنشأة "${company.name}"، وبيانات منشأتك في مجلد آخر. يستطيع مدير منشأتك فتحها من جديد من معالج الإعداد على جهاز الخادم.`,
     )
   if (inPlatformFile((file) => file.get('SELECT 1 FROM users WHERE company_id = ?', companyId)))
-    throw refusal(
-      'COMPANY_ELSEWHERE',
-      'بيانات منشأتك ليست في المجلد الذي يعمل منه الخادم الآن. يرجى إبلاغ مدير الخادم ليعيد فتح مجلدها.',
-    )
+    throw inOtherFolder()
 }
+
+const inOtherFolder = (): Refusal =>
+  refusal(
+    'COMPANY_ELSEWHERE',
+    'بيانات منشأتك ليست في المجلد الذي يعمل منه الخادم الآن. يرجى إبلاغ مدير الخادم ليعيد فتح مجلدها.',
+  )
 
 /** Refuses all users while the open books are an old copy. An administrator is then asked which books to open. */
 function assertLatestBooks(companyId: string, account: Account<UserRow>): void {
   if (!newerBooks(companyId)) return
+  // The platform administrator has already chosen other books, which lack those of this customer.
+  if (isGuest(companyId) && !companyWithOldBooks()) throw inOtherFolder()
   const notLatest = 'البيانات المفتوحة على الخادم ليست أحدث بيانات المنشأة.'
   const owner = isLeftToPlatform() ? 'مدير الخادم' : 'مدير المنشأة المالكة لهذا الخادم'
   const chooser = isGuest(companyId) ? owner : 'مستخدم بدور "مدير الشركة"'

@@ -9,7 +9,7 @@ import type { Guard } from '../http/guards.ts'
 import { isOwnOrigin } from '../http/origin.ts'
 import { isVendorServer } from './accounts.ts'
 import { companiesWithBooks } from './companyCopies.ts'
-import { knownFiles } from './latestBooks.ts'
+import { knownFiles, newerBooks } from './latestBooks.ts'
 import { REAL_COMPANY, REGISTERED_COMPANY } from './signIn.ts'
 import type { Company } from './types.ts'
 
@@ -63,16 +63,27 @@ function ownCompanyId(): string | undefined {
 const isCustomer = (companyId: string): boolean => isVendorServer() && ownCompanyId() !== companyId
 
 /**
- * Whether others decide about the open file: the server's owner or the platform administrator. Once they have chosen it, a
- * customer whose books are elsewhere may not open those either, because the others would lose what they have entered since.
+ * Whether a company's administrators must not choose which books are open, because they would choose for all customers. If
+ * only this company's books are closed, and nobody has chosen the open ones, it is the vendor's own, and `config.json` was
+ * lost.
  */
 export const isGuest = (companyId: string): boolean =>
   isCustomer(companyId) &&
-  (companiesWithBooks().includes(companyId) || knownFiles().includes(db.getActivePath()))
+  (companyWithOldBooks() !== undefined ||
+    companiesWithBooks().includes(companyId) ||
+    knownFiles().includes(db.getActivePath()))
 
-/** Whether the platform administrator decides about the open file, because the server's owner has no books in it. */
+/** Whether the platform administrator chooses the open books, because the server's owner has none in this file. */
 export const isLeftToPlatform = (): boolean =>
   isVendorServer() && !companiesWithBooks().includes(ownCompanyId() ?? '')
+
+/** A company whose books, or at least its record, are open here while its latest ones are not. */
+export function companyWithOldBooks(): string | undefined {
+  const withBooks = companiesWithBooks()
+  const ids =
+    withBooks.length > 0 ? withBooks : db.all<{ id: string }>('SELECT id FROM companies').map(({ id }) => id)
+  return ids.find((id) => newerBooks(id))
+}
 
 function isOwnAdmin({ session }: Ctx): boolean {
   if (!session || !isCompanyAdmin(session.user, session.roles)) return false

@@ -5,13 +5,14 @@
 import { existsSync } from 'node:fs'
 import { companiesWithBooks, updateUsersOfOldBooks } from '../access/companyCopies.ts'
 import { mayChooseBooks, verifiedUser, withKeysOf } from '../access/desktopSignIn.ts'
-import { isLeftToPlatform } from '../access/installation.ts'
+import { companyWithOldBooks, isLeftToPlatform } from '../access/installation.ts'
 import { acceptOpenBooks, newerBooks, workedUntil } from '../access/latestBooks.ts'
 import { preserveUsers } from '../access/restored.ts'
-import { db } from '../db/connections.ts'
+import { centralDb, db } from '../db/connections.ts'
 import { folderOf } from '../db/dataLocation.ts'
 import { applyDecisions, readDecisions } from '../db/decisions.ts'
 import { isSameFile } from '../db/files.ts'
+import { inList, not } from '../db/sql.ts'
 import type { Ctx } from '../http/context.ts'
 import { Refusal } from '../http/refusal.ts'
 import { openLatestBooks } from './reopen.ts'
@@ -30,8 +31,24 @@ export function chooseBooks({ body, ipAddress }: Ctx): Promise<BooksChoice | nul
 
 /** The same for the platform administrator, who chooses for all customers. Null also if the server's owner has to choose. */
 export function chooseBooksOfCustomers({ body }: Ctx): BooksChoice | null {
-  const companyId = companiesWithBooks().find((id) => newerBooks(id))
-  return companyId && isLeftToPlatform() ? choose(companyId, body.choice) : null
+  const companyId = companyWithOldBooks()
+  if (!companyId || !isLeftToPlatform()) return null
+  const missingCustomers = customersOnlyIn(newerBooks(companyId)?.path)
+  const choice = choose(companyId, body.choice)
+  return choice && { ...choice, missingCustomers }
+}
+
+/** The names of the customers whose books are in this file, but not in the open one. */
+function customersOnlyIn(path: string | undefined): string[] {
+  const { sql, params } = not(inList('id', companiesWithBooks()))
+  return centralDb
+    .all<{ name: string }>(
+      `SELECT name FROM companies WHERE id IN (SELECT company_id FROM latest_books WHERE path = ?)
+         AND status <> 'DELETED' AND ${sql} ORDER BY name`,
+      path,
+      ...params,
+    )
+    .map(({ name }) => name)
 }
 
 function choose(companyId: string, chosen: unknown): BooksChoice | null {

@@ -67,6 +67,8 @@ export interface BooksChoice {
   latest: BooksState & { state: 'READY' | 'REPLACED' | 'MISSING' | 'UNKNOWN' }
   /** Null if the open file has only a copy of the company and its users, without any books. */
   open: BooksState | null
+  /** For platform administrators: the names of the customers whose books are only in the latest file. */
+  missingCustomers?: string[]
 }
 
 /** The body of POST setup/first-run. */

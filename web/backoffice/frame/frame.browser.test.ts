@@ -99,13 +99,17 @@ test('the primary administrator is asked with which books the customers go on if
   const page = await openPage(CONSOLE)
   const latest = { folder: '/srv/books', workedUntil: '2026-05-04T10:00:00Z', state: 'READY' }
   const open = { folder: '/srv/copy', workedUntil: '2026-05-03T10:00:00Z' }
+  const missingCustomers = ['شركة الأفق', 'مؤسسة الدلتا']
   const chosen: string[] = []
   await page.route('**/api/superadmin/settings/books', (route) => {
     const { choice } = route.request().postDataJSON()
     if (choice) chosen.push(choice)
-    return route.fulfill({ json: { success: true, data: choice ? null : { latest, open } } })
+    return route.fulfill({
+      json: { success: true, data: choice ? null : { latest, open, missingCustomers } },
+    })
   })
   await signIn(page)
+  await page.getByText('شركة الأفق، مؤسسة الدلتا').waitFor()
   await page.getByRole('button', { name: 'افتح الأحدث' }).click()
   await waitForValue(() => page.locator('.modal-content').count(), 0)
   assert.deepEqual(chosen, ['latest'])

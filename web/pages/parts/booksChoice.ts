@@ -13,7 +13,7 @@ const NOT_CHOSEN = 'تعذر فتح البيانات. أعد المحاولة.'
 const LATEST_TEXTS = {
   UNKNOWN:
     'لا يعرف البرنامج مكانها. افتح معالج الإعداد أدناه على جهاز الخادم، واختر "فتح منشأة موجودة من مجلدها". وإن كانت المنشأة جديدة ولا بيانات لها بعد فتابع بالمفتوحة الآن.',
-  READY: '',
+  READY: 'تبقى بعد فتحها في مجلدها هذا، فلا تحذفه.',
   REPLACED:
     'كانت في المجلد نفسه. إن لم يضع أحد مكانها نسخة أقدم، كما بعد انقطاع الكهرباء، فتابع بالمفتوحة الآن. وإن وُضعت نسخة أقدم دون قصد فأوقف البرنامج وأعد الملف الأحدث، أو تابع بالمفتوحة ثم استعد أحدث نسخة احتياطية إن كانت أحدث منها.',
   MISSING:
@@ -39,7 +39,7 @@ export async function askForBooks(credentials: object, signInAgain: () => Promis
 
 /** Both books, with the buttons that call `choose`. */
 export function booksQuestion(
-  { latest, open }: BooksChoice,
+  { latest, open, missingCustomers = [] }: BooksChoice,
   choose: (choice: Choice, event: ActEvent<'click'>) => unknown,
   texts: Partial<typeof LATEST_TEXTS> = {},
 ): Html {
@@ -56,6 +56,10 @@ export function booksQuestion(
     ${
       open &&
       html`${described('المفتوحة الآن، وينقصها آخر ما سُجّل', open)}
+        ${
+          missingCustomers.length > 0 &&
+          html`<p>ليست فيها بيانات هؤلاء العملاء، ولن يستطيعوا الدخول إن تابعت بها: ${missingCustomers.join('، ')}</p>`
+        }
         ${button('open', 'تابع بالمفتوحة الآن')}`
     }
   </div>`
