@@ -34,6 +34,9 @@ const RECORDS = 60
 /** The full name of one record, with which ten other names begin. */
 const SHORT_NAME = 'غيره 1'
 
+/** No record has this name, but parts of it: "غيره 10". */
+const UNKNOWN_NAME = 'غيره 0'
+
 /** Most records have it in their names. */
 const MANY_NAMES = 'غيره'
 
@@ -253,6 +256,8 @@ export async function searchPickers(walker: Walker, place: string): Promise<void
     checkNumber(picker, await search(page, id, NUMBER))
     const found = await search(page, id, SHORT_NAME)
     checkName(picker, found)
+    const { taken } = await search(page, id, UNKNOWN_NAME)
+    if (taken) pickerFaults.push(`${picker} takes ${taken} for ${UNKNOWN_NAME}`)
     const inactive = found.names.filter((name) => name.includes(INACTIVE_NAME))
     if (isForNewRecords && inactive.length > 0 !== REMAINING_STOCK.test(place))
       pickerFaults.push(`${picker} offers ${inactive}`)

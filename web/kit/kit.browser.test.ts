@@ -900,6 +900,64 @@ describe('a picker', () => {
     await waitForValue(seenNow, [])
   })
 
+  it('never takes a row that only contains a part of the typed size, model or scanned code', async () => {
+    await page.evaluate(() => {
+      const names = ['قميص أسود رجالي XXL', 'قميص أسود رجالي XL', 'قميص أبيض رجالي XL', 'قميص أبيض رجالي L']
+      const others = ['حذاء 42', 'عصير 1.5 لتر', 'iPhone 15 Protector', 'صندوق 421', 'صندوق 4']
+      const rows = [...names, ...others].map((name, i) => ({ id: name, name, code: `LS${i}0` }))
+      rows.push({ id: 'مشترك', name: 'مشترك', code: 'LS80' })
+      for (const choosesBestMatch of [false, true]) {
+        const { element } = kit.createPicker<(typeof rows)[number]>({
+          id: choosesBestMatch ? 'account' : 'product',
+          choosesBestMatch,
+          rows,
+          show: (row) => row,
+          onChoose: (row) => row && seen.push(row.name),
+          ...(!choosesBestMatch && { findCode: async (code: string) => void seen.push(`lookup ${code}`) }),
+        })
+        document.querySelector('main')?.append(element)
+      }
+    })
+    const cases: [typed: string, taken?: string][] = [
+      ['قميص أسود L'],
+      ['قميص أبيض L', 'قميص أبيض رجالي L'],
+      ['قميص xxl', 'قميص أسود رجالي XXL'],
+      ['حذاء 4'],
+      ['عصير 1'],
+      ['عصير ١.٥', 'عصير 1.5 لتر'],
+      ['iphone 15 pro'],
+      ['صندوق 4', 'صندوق 4'],
+      ['صندوق 42'],
+      ['LS10', 'قميص أسود رجالي XL'],
+    ]
+    for (const field of ['#product', '#account'])
+      for (const [typed, taken] of cases) {
+        await page.fill(field, typed)
+        await page.press(field, 'Enter')
+        assert.deepEqual(
+          await page.evaluate(() => seen.splice(0)),
+          taken ? [taken] : [],
+          `${field}: ${typed}`,
+        )
+      }
+
+    const scan = (detail: string) =>
+      page.evaluate(async (code) => {
+        const field = document.querySelector('#product') as HTMLInputElement
+        field.dispatchEvent(new CustomEvent('scan', { detail: code, cancelable: true }))
+        await new Promise((next) => setTimeout(next))
+        return seen.splice(0)
+      }, detail)
+    // Two products have the last code, so the user chooses from the list.
+    for (const [code, ...taken] of [
+      ['LS1', 'lookup LS1'],
+      ['XXL', 'lookup XXL'],
+      ['LS00', 'قميص أسود رجالي XXL'],
+      ['LS80'],
+    ])
+      assert.deepEqual(await scan(code as string), taken, code)
+  })
+
   it('draws only the visible part of a long list, wherever the user scrolls', async () => {
     await page.evaluate(() => {
       const rows = Array.from({ length: 5000 }, (_, i) => ({ id: `r${i}`, name: `صنف ${i}` }))

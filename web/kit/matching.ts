@@ -6,6 +6,8 @@ export interface Comparable {
   name: string
   /** Its code, barcode, telephone number and the like. */
   codes: readonly string[]
+  /** Its name and note. */
+  texts: string
   all: string
 }
 
@@ -19,7 +21,8 @@ interface Named {
 export function toComparable({ name, code, numbers = [], note }: Named): Comparable {
   const codes = [code, ...numbers].filter(Boolean).map(normalizeArabic)
   const normalizedName = normalizeArabic(name)
-  return { name: normalizedName, codes, all: [normalizedName, ...codes, normalizeArabic(note)].join(' ') }
+  const texts = `${normalizedName} ${normalizeArabic(note)}`
+  return { name: normalizedName, codes, texts, all: [texts, ...codes].join(' ') }
 }
 
 /** The normalised words of a search. */
@@ -44,9 +47,22 @@ export function matchRank(row: Comparable, words: readonly string[]): number | n
   return name.includes(query) ? 2 : 3
 }
 
-/** Whether the row has each word as a whole, as "L" is in "Shirt L" but not in "Shirt XL". */
-export const hasWholeWords = ({ all }: Comparable, words: readonly string[]): boolean =>
-  words.every((word) => ` ${all} `.includes(` ${word} `))
+const latinWords = (text: string): readonly string[] => text.match(/[a-z\d]+(?:[-.,/][a-z\d]+)*/g) ?? []
+
+/**
+ * Whether a search can mean this row. Latin words and numbers are sizes, models or codes, so they have to be whole words of
+ * its name or note: "L" does not mean "XL", nor "4" "42". With `findsPartsOfNumbers`, the end of a telephone number is
+ * enough if nothing else was typed.
+ */
+export function canMean(row: Comparable, words: readonly string[], findsPartsOfNumbers: boolean): boolean {
+  const typed = latinWords(words.join(' '))
+  if (typed.length === 0) return true
+  const own = latinWords(row.texts)
+  if (typed.every((word) => own.includes(word))) return true
+  const [number = '', ...others] = words
+  const isNumber = others.length === 0 && /^[^a-z]+$/.test(number)
+  return findsPartsOfNumbers && isNumber && row.codes.some((code) => code.includes(number))
+}
 
 /** A text in which the matches of the words are marked, regardless of their spelling. */
 export function highlight(text: string, words: readonly string[]): Html {

@@ -1,16 +1,6 @@
 /**
  * The field that searches for a record. It keeps the last choice while the user types a text to replace it.
  * `pickerSearch.ts` lists the rows for that text.
- *
- * Example: an invoice line has the product "Tea". The user types the code "C10" over it and presses Enter at once.
- *
- * 1. The first letter begins a choice (`#typedChoice`) and a search. "Tea" is still the chosen row.
- * 2. The products are still loading, so Enter moves the focus to the quantity at once. The field waits for the search
- *    (`#awaitedSearch`), and so does the form.
- * 3. The search finds "Coffee" with this code. `#endTyping` chooses it, and the form fills in its price. What the user has
- *    typed into other fields since step 1 stays (`fillIn.ts`).
- *
- * If no product has the code, the text stays and is marked as invalid.
  */
 import { keepLatinNames, latinDigits, withoutDirectionMarks } from '../../core/text.ts'
 import { focusAndSelect } from './fields.ts'
@@ -20,6 +10,7 @@ import { html, render } from './html.ts'
 import './scans.ts'
 import { PickerSearch } from './pickerSearch.ts'
 import type { PickerOption, PickerSettings } from './pickerSettings.ts'
+import { showToast } from './toast.ts'
 
 /** Why the form is not sent while a search is running. */
 const STILL_SEARCHING = 'ما زال البحث جارياً عما أُدخل هنا.'
@@ -280,12 +271,10 @@ class Picker<T extends object> {
   #takeMatch(fillIn: FillIn, isScan: boolean): void {
     const { found, list } = this.#search
     const { highlighted } = list
-    // A scanned code is that of one row or a word in its name, never a part of another row's code or name.
-    const isUnknownCode =
-      isScan && this.#settings.findCode && found.exactCodeCount === 0 && !found.isFirstWhole
-    if (isUnknownCode) void this.#lookUpCode(fillIn, isScan)
-    else if (highlighted >= 0) fillIn(this.element, () => this.#choosePosition(highlighted, isScan))
-    else if (this.#isUnmatchedText) fillIn(this.element, () => this.#passText())
+    // A scanner sends whole codes: a name or another code that only contains this one belongs to another record.
+    const isMeant = highlighted >= 0 && (!isScan || found.match === 'code')
+    if (isMeant) fillIn(this.element, () => this.#choosePosition(highlighted, isScan))
+    else if (!isScan && this.#isUnmatchedText) fillIn(this.element, () => this.#passText())
     else void this.#lookUpCode(fillIn, isScan)
   }
 
@@ -393,7 +382,7 @@ class Picker<T extends object> {
   async #forwardScan(code: string): Promise<void> {
     this.#discardText()
     const answer = await this.#whileLookingUp(this.#search.rows.find(code))
-    const isOwn = answer.ok && answer.data.exactCodeCount > 0
+    const isOwn = answer.ok && answer.data.match === 'code'
     const scan = new CustomEvent('scan', { bubbles: true, cancelable: true, detail: code })
     if (isOwn || this.element.dispatchEvent(scan)) this.scan(code)
   }
@@ -402,7 +391,10 @@ class Picker<T extends object> {
     const { findCode, onNextScan } = this.#settings
     const find = async () => {
       const answer = await this.#search.rows.find(code)
-      return answer.ok && answer.data.exactCodeCount > 0 ? answer.data.rows[0] : findCode?.(code)
+      if (!answer.ok || answer.data.match !== 'code') return findCode?.(code)
+      if (answer.data.matchCount === 1) return answer.data.rows[0]
+      showToast(`الكود ${code} مسجل لأكثر من سجل. ابحث بالاسم.`, 'warning')
+      return undefined
     }
     const row = await this.#whileLookingUp(find())
     if (row) fillIn(this.element, () => onNextScan?.(row))
@@ -412,9 +404,10 @@ class Picker<T extends object> {
   async #lookUpCode(fillIn: FillIn, isScan: boolean): Promise<void> {
     const { findCode, onNextScan } = this.#settings
     const code = latinDigits(this.#text)
-    // Several rows match a name like this. The user chooses from the list.
-    const isName = this.#search.found.rows.length > 0 && ARABIC_LETTER.test(code)
-    if (!findCode || !code || isName || this.#currentLookup) return
+    const { rows, match } = this.#search.found
+    // Several rows match a name, or have the same code. The user chooses from the list.
+    const isListed = match === 'code' || (!isScan && rows.length > 0 && !CODE.test(code))
+    if (!findCode || !code || isListed || this.#currentLookup) return
     if (!isScan) this.#abandonLookup()
     // Select the text, so that the next scan replaces it.
     if (document.activeElement === this.#input) this.#input.select()

@@ -1,20 +1,22 @@
 import { loadAddedRows } from './addedRows.ts'
 import { type Answer, accepted } from './api.ts'
-import { type Comparable, hasWholeWords, matchRank, phraseOf, searchWords, toComparable } from './matching.ts'
+import { type Comparable, canMean, matchRank, phraseOf, searchWords, toComparable } from './matching.ts'
 import type { PickerSettings } from './pickerSettings.ts'
 
-/** Added to the rank of rows that have only parts of words in common with the search: they follow all others. */
-const PARTS_OF_WORDS = 10
+/**
+ * The text is the code or number of a row, or its whole name. Or the row has its words, or only parts of them, as "XL" has
+ * "L". The best match comes first.
+ */
+const MATCHES = ['code', 'wholeName', 'words', 'parts'] as const
+type Match = (typeof MATCHES)[number]
 
 export interface Found<T> {
   /** The best match first. */
   rows: T[]
-  /** The number of rows whose code or number is exactly the searched text. They come first. */
-  exactCodeCount: number
-  /** Whether exactly one row has the searched text as its code, or else as its whole name. */
-  isFirstUnambiguous: boolean
-  /** Whether only the first row has each searched word as a whole, such as a model number in its name. */
-  isFirstWhole: boolean
+  /** How the best rows match the searched text. They come first. */
+  match: Match
+  /** How many rows match it like this. */
+  matchCount: number
   /** Whether the server has more rows. */
   hasMore: boolean
 }
@@ -71,7 +73,7 @@ export class PickerRows<T extends object> {
       // Normalise the texts once the list is on screen, so that the first letter typed is answered at once.
       if (!this.areSearchedByServer)
         requestAnimationFrame(() => setTimeout(() => rows.forEach(this.#comparable, this)))
-      return { rows: [...rows], exactCodeCount: 0, isFirstUnambiguous: false, isFirstWhole: false }
+      return { rows: [...rows], match: 'words', matchCount: rows.length }
     }
     const phrase = phraseOf(words)
     const exactMatches = rows.filter((row) => this.#comparable(row).codes.includes(phrase))
@@ -81,27 +83,27 @@ export class PickerRows<T extends object> {
       .filter((match): match is { row: T; rank: number } => match.rank !== null)
       .sort((a, b) => a.rank - b.rank)
       .map(({ row }) => row)
-    const { sameName = [], otherNames = [] } = Object.groupBy(others, (row) =>
-      this.#comparable(row).name === phrase ? 'sameName' : 'otherNames',
+    const found = Object.groupBy([...exactMatches, ...others], (row) =>
+      withCode.has(row) ? 'code' : this.#matchOf(row, words),
     )
-    const isWhole = (row?: T) => row !== undefined && hasWholeWords(this.#comparable(row), words)
-    const sorted = [...exactMatches, ...sameName, ...otherNames]
+    const match = MATCHES.find((one) => found[one]) ?? 'parts'
     return {
-      rows: sorted,
-      exactCodeCount: exactMatches.length,
-      isFirstWhole: isWhole(sorted[0]) && !isWhole(sorted[1]),
-      isFirstUnambiguous: (exactMatches.length || sameName.length) === 1,
+      rows: MATCHES.flatMap((one) => found[one] ?? []),
+      match,
+      matchCount: found[match]?.length ?? 0,
     }
+  }
+
+  #matchOf(row: T, words: readonly string[]): Match {
+    const comparable = this.#comparable(row)
+    if (comparable.name === phraseOf(words)) return 'wholeName'
+    return canMean(comparable, words, !this.#settings.findCode) ? 'words' : 'parts'
   }
 
   #rank(row: T, words: readonly string[]): number | null {
     const { rank } = this.#settings
     if (rank) return rank(row, words)
-    if (this.areSearchedByServer) return 0
-    const comparable = this.#comparable(row)
-    const found = matchRank(comparable, words)
-    // Otherwise the size 4 would come after 42, and L after XL.
-    return found === null || hasWholeWords(comparable, words) ? found : found + PARTS_OF_WORDS
+    return this.areSearchedByServer ? 0 : matchRank(this.#comparable(row), words)
   }
 
   #comparable(row: T): Comparable {

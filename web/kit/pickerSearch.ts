@@ -16,12 +16,11 @@ const TYPING_PAUSE_MS = 250
 
 const SEARCHING = 'جاري البحث...'
 
-const NOTHING = {
+const NOTHING: Found<never> & { query: string } = {
   query: '',
   rows: [],
-  exactCodeCount: 0,
-  isFirstUnambiguous: false,
-  isFirstWhole: false,
+  match: 'parts',
+  matchCount: 0,
   hasMore: false,
 }
 
@@ -111,7 +110,8 @@ export class PickerSearch<T extends object> {
 
   /** Whether a text is the code or the whole name of a single row. */
   hasOne(text: string): boolean {
-    return this.found.query === text && this.found.isFirstUnambiguous
+    const { query, match, matchCount } = this.found
+    return query === text && matchCount === 1 && (match === 'code' || match === 'wholeName')
   }
 
   /**
@@ -172,8 +172,8 @@ export class PickerSearch<T extends object> {
   }
 
   #showRows(chosenId: string | undefined): void {
-    const { query, rows, exactCodeCount, isFirstUnambiguous } = this.found
-    const { hint, show, choosesBestMatch, findCode, limit = rows.length, more } = this.#settings
+    const { query, rows, match, matchCount } = this.found
+    const { hint, show, choosesBestMatch, limit = rows.length, more } = this.#settings
     const words = searchWords(query)
     const count = Math.min(rows.length, limit)
     this.list.open(count, (position) => this.#option(position, words), {
@@ -181,10 +181,8 @@ export class PickerSearch<T extends object> {
       last: rows.length > limit ? more?.(limit, rows.length) : '',
     })
     const chosenPosition = query ? -1 : rows.slice(0, limit).findIndex((row) => show(row).id === chosenId)
-    const isPartOfCode = findCode && exactCodeCount === 0 && /^\d+$/.test(words.join(''))
-    const isUnambiguous =
-      isFirstUnambiguous || (!isPartOfCode && (rows.length === 1 || (choosesBestMatch && query !== '')))
-    if (chosenPosition >= 0 || isUnambiguous) this.list.highlight(Math.max(chosenPosition, 0))
+    const isFirstMeant = match !== 'parts' && (matchCount === 1 || (choosesBestMatch && query !== ''))
+    if (chosenPosition >= 0 || isFirstMeant) this.list.highlight(Math.max(chosenPosition, 0))
   }
 
   #showMessage(text: string): void {

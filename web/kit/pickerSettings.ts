@@ -49,8 +49,8 @@ export interface PickerSettings<T> {
    */
   rank?(row: T, words: readonly string[]): number | null
   /**
-   * Whether the Enter key chooses the best of several matches. Otherwise it chooses only a highlighted row or
-   * an unambiguous match.
+   * Whether the Enter key chooses the best of several matches, for accounts with their ranked codes. Otherwise it chooses
+   * only a highlighted row, or the only one that the text can mean.
    */
   choosesBestMatch?: boolean
   /**

@@ -66,6 +66,11 @@ interface KeySequence {
 /** The characters typed since the last pause. */
 let sequence: KeySequence | undefined
 
+let valueBefore = ''
+
+/** For listeners of `scan`: the value of the focused field before the scanner has typed into it. */
+export const valueBeforeScan = (): string => valueBefore
+
 if (typeof document !== 'undefined') {
   addEventListener('keydown', trackKeyDown, true)
   addEventListener('keyup', trackKeyUp, true)
@@ -185,6 +190,7 @@ function dispatchScan(event: KeyboardEvent, typing: KeySequence): void {
   const isText = place.matches(TEXT_FIELDS)
   const typed = valueIn(place)
   if (!isText) setValue(place, before)
+  valueBefore = before
   const scan = new CustomEvent('scan', { bubbles: true, cancelable: true, detail: code })
   const isHandled = !scanTargetAt(place).dispatchEvent(scan)
   if (!isHandled && place.matches(CODE_FIELDS)) setValue(place, code)

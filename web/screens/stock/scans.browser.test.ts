@@ -349,3 +349,17 @@ it('moves to the next field after a label is scanned, and saves nothing', async 
   }
   assert.deepEqual(writes, [])
 })
+
+it('sells no other product for the code of an archived one', async () => {
+  const archived = await addProduct('AB-7', main)
+  await addProduct('AB-70', main)
+  const answer = await server.api('PATCH', `tenant/products/${archived}/active`, { is_active: false })
+  assert.ok(answer.success, answer.message)
+  await open('openCreateSalesInvoiceModal')
+  for (const place of ['#sinv-product-search', '[data-lines] .picker-input', '[name=quantity]']) {
+    await dialog().locator(place).focus()
+    await keyboard.scan('AB-7')
+    await page.getByText('الصنف (صنف AB-7) مؤرشف.').last().waitFor()
+    assert.deepEqual(await valuesOf('[name=description]'), [''])
+  }
+})

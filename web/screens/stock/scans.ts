@@ -44,8 +44,10 @@ export async function findNewProduct<T extends { id: string }>(
     showToast(answer.message, 'error')
     return undefined
   }
-  const found = answer.ok && answer.data?.id && isOffered(answer.data) ? answer.data : undefined
-  if (!found) showToast(noMatchText('products', NOT_KNOWN), 'warning')
+  const stored = answer.ok && answer.data?.id ? answer.data : undefined
+  const found = stored && isOffered(stored) ? stored : undefined
+  if (stored && !found && !stored.is_active) showToast(`الصنف (${stored.name}) مؤرشف.`, 'warning')
+  else if (!found) showToast(noMatchText('products', NOT_KNOWN), 'warning')
   const known = products.find(({ id }) => id === found?.id)
   if (found && !known) products.push(found)
   return known ?? found
