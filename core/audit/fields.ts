@@ -182,6 +182,7 @@ export const FIELD_MAP: Dictionary = dictionary({
   settled_amount: 'المبلغ المصروف',
   discount_amount: 'قيمة الخصم',
   discount_rate: 'نسبة الخصم',
+  discount_percent: 'نسبة الخصم على الفاتورة',
   tax_amount: 'قيمة الضريبة',
   prices_contain_tax: 'الأسعار شاملة الضريبة',
   tax_rate: 'نسبة الضريبة',

@@ -101,6 +101,7 @@ import { v196 } from './196_accounts_added_again.ts'
 import { v197 } from './197_contents_of_filed_invoices.ts'
 import { v198 } from './198_prices_with_tax.ts'
 import { v203 } from './203_purposes_of_warehouse_documents.ts'
+import { v206 } from './206_discounts_in_per_cent.ts'
 
 export interface Migration {
   version: number
@@ -215,4 +216,5 @@ export const MIGRATIONS: readonly Migration[] = [
   v197,
   v198,
   v203,
+  v206,
 ]

@@ -1,5 +1,5 @@
 import { computeInvoice, type InvoiceAmounts, type LineInput } from '../../../core/invoice.ts'
-import { numberOrZero } from '../../../core/numbers.ts'
+import { numberOrZero, positiveOrZero } from '../../../core/numbers.ts'
 import { textOf } from '../../../core/text.ts'
 import { resolveLineUnit } from '../../../core/units.ts'
 import { getCompanyLocalizationConfig } from '../../company/localization.ts'
@@ -127,6 +127,10 @@ export function assertValidLine(
   const rate = discountType === 'FIXED' ? 0 : numberOrZero(discountRate)
   if (rate < 0 || rate > 100) throw new Refusal(`نسبة الخصم في البند رقم ${position} يجب أن تكون بين 0 و100.`)
 }
+
+/** The discount on the whole invoice if it was entered in per cent, so that it follows later changes of the lines. */
+export const sentDiscountPercent = ({ discount_type, discount_rate }: RequestData): number =>
+  discount_type === 'PERCENT' ? positiveOrZero(discount_rate) : 0
 
 const productIdOf = (line: RequestData): string => textOf(line.product_id || line.productId)
 

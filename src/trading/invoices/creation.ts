@@ -20,7 +20,13 @@ import { postsAtOnce } from '../requests.ts'
 import type { TradeSide } from '../sides.ts'
 import { remainderOf } from '../vouchers/settlement.ts'
 import { resolveWarehouse } from '../warehouses.ts'
-import { assertNotArchived, insertInvoiceLines, readContents, sentLines } from './contents.ts'
+import {
+  assertNotArchived,
+  insertInvoiceLines,
+  readContents,
+  sentDiscountPercent,
+  sentLines,
+} from './contents.ts'
 import { numbersLostInRestore } from './einvoicing.ts'
 import { findInvoice, type Invoice } from './invoices.ts'
 import { type PaymentVoucherFields, payAtOnce, readDraftPayment } from './payment.ts'
@@ -87,6 +93,7 @@ function readInvoice(ctx: Ctx, side: TradeSide, data: RequestData) {
     draft_payment: postsAtOnce(data)
       ? null
       : readDraftPayment(companyId, data.draft_payment, amounts.total_amount),
+    discount_percent: sentDiscountPercent(data),
     notes: textOf(data.notes),
     created_by: authorOf(ctx),
   }

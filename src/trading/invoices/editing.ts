@@ -28,6 +28,7 @@ import {
   type ComputedLine,
   insertInvoiceLines,
   readContents,
+  sentDiscountPercent,
   sentLines,
   sentQuantity,
 } from './contents.ts'
@@ -150,6 +151,7 @@ function readChanges(ctx: Ctx, side: TradeSide, stored: Invoice, data: RequestDa
       data.draft_payment === undefined || isPosted(stored)
         ? stored.draft_payment
         : readDraftPayment(companyId, data.draft_payment, amounts.total_amount),
+    discount_percent: sentDiscountPercent(contents),
     notes: data.notes === undefined ? stored.notes : textOf(data.notes),
     lines: keepIdentity(side, known, items, lines),
   }
@@ -183,12 +185,14 @@ function withStoredAmounts(data: RequestData, stored: Invoice, lines: readonly I
   // own discount stays as it was.
   const discount_amount = stored.discount_amount - sum(lines, 'discount_amount', 4)
   const isSentBack = !data.discount_type && readNumber(data.discount_amount) === stored.discount_amount
+  const isDiscountSent = ['discount_type', 'discount_rate', 'discount_amount'].some((name) => name in data)
+  const percent = isDiscountSent ? 0 : stored.discount_percent
   const kept = {
     freight_amount,
     customs_amount,
     tax_inclusive: pricesContainTax(stored),
-    discount_type: undefined,
-    discount_rate: undefined,
+    discount_type: percent ? 'PERCENT' : undefined,
+    discount_rate: percent || undefined,
     discount_amount: data.discount_type === 'PERCENT' ? undefined : discount_amount,
   }
   const amounts = Object.entries(kept).map(([name, before]) => [name, name in data ? data[name] : before])

@@ -178,6 +178,15 @@ describe('a sale', () => {
     assert.deepEqual([tax_inclusive, edited.total_amount, edited.tax_amount], [true, 228, 14])
   })
 
+  it('keeps a discount in per cent when its lines change, unless the edit has another discount', () => {
+    const line = (quantity: number) => ({ items: [{ ...SERVICE, quantity, unit_price: 100, tax_rate: 0 }] })
+    const { id, total_amount } = sell({ discount_type: 'PERCENT', discount_rate: 30, ...line(2) })
+    const totals = [{}, { discount_amount: 20 }, { discount_amount: 20, discount_type: 'FIXED' }].map(
+      (discount) => updateInvoice(ctx, sales, id, { ...line(1), ...discount }).total_amount,
+    )
+    assert.deepEqual([total_amount, ...totals], [140, 70, 80, 80])
+  })
+
   it('without a customer is booked on the shared customer account', () => {
     const posted = sell({ auto_post: true, customer_id: '', items: [SERVICE] })
     assert.equal(posted.customer_name, 'عميل نقدي')

@@ -19,6 +19,8 @@ export interface Invoice {
   subtotal: number
   /** The discounts of the lines plus that of the invoice. */
   discount_amount: number
+  /** The invoice's own discount, if it was entered in per cent. Otherwise 0. */
+  discount_percent: number
   tax_amount: number
   /** Purchases only, like `customs_amount`. */
   freight_amount?: number

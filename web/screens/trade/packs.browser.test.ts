@@ -5,6 +5,7 @@ import type { Page } from 'playwright-core'
 import { db } from '../../../src/db/connections.ts'
 import { fillRealisticYear } from '../../../tests/demoYear.ts'
 import { ADMIN, openPage, startServer, type TestServer } from '../../../tests/harness.ts'
+import { Keyboard } from '../../../tests/keyboard.ts'
 import { waitForValue } from '../../../tests/waiting.ts'
 
 declare const erpModules: Record<string, (id?: string) => Promise<void>>
@@ -68,6 +69,11 @@ it('keeps a typed price when the new unit has no known price', async () => {
   await offers('240.00')
   await choose('صابون')
   await offers('0.00')
+
+  await open('openCreatePurchaseInvoiceModal')
+  await field('rate').fill('18')
+  await choose('شاي')
+  await offers('18')
 })
 
 it('offers a price with all its decimals', async () => {
@@ -118,6 +124,67 @@ it('returns whole boards although the invoice stores their quantity rounded to 3
   await page.getByRole('dialog').waitFor({ state: 'detached' })
   const back = 'SELECT base_quantity FROM sales_return_lines'
   await waitForValue(async () => db.all(back), [{ base_quantity: 2.976 }])
+})
+
+it('keeps the agreed price of a carton when the number of its pieces is corrected', async () => {
+  const { id } = await product('أرز', { cost_price: 10 })
+  const carton = { product_id: id, quantity: 5, unit: 'كرتونة', conversion_factor: 12, unit_cost: 115 }
+  const draft = await stored('POST', 'purchase-invoices', { invoice_date: '2026-03-15', items: [carton] })
+  await stored('PUT', `products/${id}`, { pieces_per_pack: 24 })
+  await open('openEditPurchaseInvoiceModal', draft.id)
+  await waitForValue(() => field('unit').inputValue(), 'STORED')
+  await field('rate').fill('118')
+  await field('unit').selectOption('PACK')
+  await offers('118')
+  await field('unit').selectOption('BASE')
+  await offers('10.00')
+  await field('unit').selectOption('PACK')
+  await offers('240.00')
+})
+
+it('computes the prices of a piece from those of a dozen, and replaces no typed price', async () => {
+  await open('openAddProductModal')
+  const value = (name: string) => page.locator(`[name=prod-${name}]`)
+  const show = (prices: Record<string, string>) =>
+    waitForValue(async () => {
+      const shown = Object.keys(prices).map(async (name) => [name, await value(name).inputValue()])
+      return Object.fromEntries(await Promise.all(shown))
+    }, prices)
+  // The form opens in the name.
+  await page.locator('[name=prod-name]:focus').waitFor()
+  const keyboard = await Keyboard.of(page)
+  await keyboard.scan('6221000000017')
+  await show({ name: '', barcode: '6221000000017' })
+  // Entering a field selects its text, which the code must not replace.
+  await value('name').fill('جورب')
+  await value('name').selectText()
+  await keyboard.scan('6221000000024')
+  await show({ name: 'جورب', barcode: '6221000000024' })
+  await value('pack-cost').fill('600')
+  await value('pack-unit').fill('دستة')
+  await value('pack-pieces').fill('10')
+  await show({ cost: '60', 'pack-cost': '600', sale: '0.00', 'pack-sale': '' })
+  await value('pack-pieces').fill('12')
+  await value('pack-sale').fill('900')
+  await show({ cost: '50', 'pack-cost': '600', sale: '75.00' })
+  await value('sale').fill('80')
+  await value('pack-unit').fill('')
+  await value('pack-unit').fill('دستة')
+  await show({ sale: '80', 'pack-sale': '900' })
+  // Without a typed price, the pack costs as much as its pieces.
+  await value('pack-sale').fill('')
+  await value('sale').fill('70')
+  await show({ 'pack-sale': '840.00' })
+  await value('sale').fill('0')
+  await value('pack-sale').fill('900')
+  await show({ sale: '0', 'pack-sale': '900' })
+  await value('stock').fill('24')
+  await page.getByRole('button', { name: 'حفظ المنتج' }).click()
+  await page.getByRole('dialog').waitFor({ state: 'detached' })
+  const saved = "SELECT barcode, cost_price, sale_price, pack_sale_price FROM products WHERE name = 'جورب'"
+  assert.deepEqual(db.all(saved), [
+    { barcode: '6221000000024', cost_price: 50, sale_price: 0, pack_sale_price: 900 },
+  ])
 })
 
 it('keeps the sale price of a carton when the cost changes', async () => {

@@ -21,6 +21,7 @@ import {
   render,
   showToast,
   suspendDialog,
+  valueBeforeScan,
 } from '../../../kit/index.ts'
 import { addMembers } from '../../../shell/modules.ts'
 import { withRight } from '../../../shell/session.ts'
@@ -104,14 +105,14 @@ async function openAddProductModal(): Promise<void> {
   if (saved) await stockChanged('products')
 }
 
-/** The form opens in the name, where many begin with scanning the maker's barcode. */
+/** Users scan the maker's barcode into any field, such as the name, in which the form opens. */
 function moveScanToBarcode(event: CustomEvent<string>): void {
-  const name = event.target as HTMLInputElement
-  if (name.id !== 'prod-name') return
+  const field = event.target as HTMLInputElement
+  if (field.matches('[data-scanned]')) return
   event.preventDefault()
-  name.value = name.value.slice(0, -event.detail.length)
-  const barcode = document.getElementById('prod-barcode') as HTMLInputElement
-  barcode.value = event.detail
+  field.value = valueBeforeScan()
+  const barcode = field.closest('form')?.querySelector<HTMLInputElement>('[id$="-barcode"]')
+  if (barcode) barcode.value = event.detail
 }
 
 function warehousesOfNew(warehouses: readonly WarehouseAnswer[] | undefined): Html {
@@ -181,6 +182,7 @@ async function openEditProductModal(id: string): Promise<void> {
         })}
       </div>`,
     submit: { label: 'حفظ التعديلات', busy: 'جاري الحفظ...' },
+    onOpen: (form) => form.addEventListener('scan', moveScanToBarcode),
     onSubmit: (fields, drawn) =>
       callApi<ProductAnswer>('PUT', `${PATH}/${id}`, {
         ...changesTo(product, details(drawn), details(fields)),

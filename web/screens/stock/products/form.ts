@@ -20,24 +20,28 @@ import {
 } from '../../../kit/index.ts'
 import { addMembers } from '../../../shell/modules.ts'
 import { unitKey } from '../units.ts'
-import { isWholePack, type PackSource, packPrices, wasTyped } from './packs.ts'
+import { isWholePack, wasTyped } from './packs.ts'
 
 export type Prefix = 'prod' | 'edit-prod'
 export type Fields = Record<string, string>
+type Price = 'cost' | 'sale'
 
 /** `prefix` begins the ids of the fields. */
 export function productFields(prefix: Prefix, product?: ProductAnswer, costHint?: string): Html {
   const hint = (text: string) => html`placeholder="${text}"`
-  const following = (source: PackSource, text = '') =>
-    html`${text && hint(text)} ${act('input', calcProductPackPrices, prefix, source)}`
   const price = (value: number | undefined) => (product ? (value ?? 0) : '0.00')
   const pack = product?.pack_unit ? product : undefined
-  const packPrice = (of: 'cost' | 'sale') => {
+  const entry = (isTyped: unknown) =>
+    html`${act('input', enterPrice, prefix)} ${Boolean(isTyped) && html`data-typed`}`
+  // With a pack, the user has left the price of a piece at 0 on purpose.
+  const piecePrice = (of: Price) => entry(product?.[`${of}_price`] || pack)
+  const packPrice = (of: Price) => {
     const isOwn =
       pack &&
       wasTyped(pack[`pack_${of}_price`], pack[`${of}_price`], pack.pieces_per_pack, getDecimalPlaces())
-    return html`${hint('تلقائي أو مخصص')} ${act('input', markAsTyped, prefix, of)} ${isOwn && html`data-manual="true"`}`
+    return html`${hint('تلقائي أو مخصص')} ${entry(isOwn)}`
   }
+  const packPart = (text: string) => html`${hint(text)} ${act('input', calcProductPackPrices, prefix)}`
   const currency = getCurrencyLabelAr()
   return html`<div class="form-grid">
     ${inputField({ id: `${prefix}-sku`, label: 'كود الصنف (SKU)', type: 'scanned', value: product?.sku, more: product ? undefined : hint('اتركه فارغاً للتوليد التلقائي') })}
@@ -52,8 +56,8 @@ export function productFields(prefix: Prefix, product?: ProductAnswer, costHint?
       }),
     })}
     ${inputField({ id: `${prefix}-mfg-notes`, label: 'ملاحظات ومواصفات التصنيع (اختياري)', value: product?.manufacturing_notes, more: hint('ملاحظات فنية، مواصفات خلط، درجة نقاء...') })}
-    ${inputField({ id: `${prefix}-cost`, label: 'سعر التكلفة', type: 'amount', least: 0, value: price(product?.cost_price), hint: costHint, more: following('cost') })}
-    ${inputField({ id: `${prefix}-sale`, label: 'سعر البيع', type: 'amount', least: 0, value: price(product?.sale_price), more: following('sale') })}
+    ${inputField({ id: `${prefix}-cost`, label: 'سعر التكلفة', type: 'amount', least: 0, value: price(product?.cost_price), hint: costHint, more: piecePrice('cost') })}
+    ${inputField({ id: `${prefix}-sale`, label: 'سعر البيع', type: 'amount', least: 0, value: price(product?.sale_price), more: piecePrice('sale') })}
     ${selectField({
       id: `${prefix}-unit`,
       label: 'وحدة القياس',
@@ -64,8 +68,8 @@ export function productFields(prefix: Prefix, product?: ProductAnswer, costHint?
     <fieldset class="field-wide form-grid pack-fields">
       <legend>وحدات التعبئة والتجزئة (الكرتونة / العبوة) — اختياري</legend>
       <p class="field-wide text-soft">يدعم البيع والشراء بالكرتونة والتحويل التلقائي للوحدات الأساسية</p>
-      ${inputField({ id: `${prefix}-pack-unit`, label: 'اسم وحدة التعبئة (الكرتونة)', value: pack?.pack_unit, more: following('unit', 'مثال: كرتونة، علبة، دستة') })}
-      ${inputField({ id: `${prefix}-pack-pieces`, label: 'عدد القطع بالكرتونة', type: 'amount', least: 1, value: pack?.pieces_per_pack, more: following('pieces', 'مثال: 12 أو 24') })}
+      ${inputField({ id: `${prefix}-pack-unit`, label: 'اسم وحدة التعبئة (الكرتونة)', value: pack?.pack_unit, more: packPart('مثال: كرتونة، علبة، دستة') })}
+      ${inputField({ id: `${prefix}-pack-pieces`, label: 'عدد القطع بالكرتونة', type: 'amount', least: 1, value: pack?.pieces_per_pack, more: packPart('مثال: 12 أو 24') })}
       ${inputField({ id: `${prefix}-pack-sale`, label: `سعر بيع الكرتونة (${currency})`, type: 'amount', least: 0, value: pack?.pack_sale_price, more: packPrice('sale') })}
       ${inputField({ id: `${prefix}-pack-cost`, label: `تكلفة الكرتونة (${currency})`, type: 'amount', least: 0, value: pack?.pack_cost_price, more: packPrice('cost') })}
     </fieldset>
@@ -79,50 +83,34 @@ function unitOptions(stored: string | undefined): Html {
   return selectOptions(units, { stored: units.some(({ id }) => id === key) ? key : stored })
 }
 
-function markAsTyped(
-  prefix: Prefix,
-  of: 'cost' | 'sale',
-  { currentTarget }: { currentTarget: HTMLElement },
-): void {
-  currentTarget.dataset.manual = 'true'
-  if (prefix === 'prod') suggestPiecePrice(of, currentTarget as HTMLInputElement)
+/** A price that the user types stays. Once its field is empty, it follows from the other price again. */
+function enterPrice(prefix: Prefix, { currentTarget }: { currentTarget: HTMLElement }): void {
+  const field = currentTarget as HTMLInputElement
+  if (field.value.trim()) field.dataset.typed = ''
+  else delete field.dataset.typed
+  calcProductPackPrices(prefix)
 }
 
-/** Who buys and sells a new product by the pack may know only the pack's prices. A typed price of the piece stays. */
-function suggestPiecePrice(of: 'cost' | 'sale', pack: HTMLInputElement): void {
-  const piece = document.getElementById(`prod-${of}`) as HTMLInputElement
-  const pieces = typedNumber(document.getElementById('prod-pack-pieces') as HTMLInputElement)
-  const isOpen = !typedNumber(piece) || piece.value === piece.dataset.suggested
-  if (!isOpen || !(pieces > 0)) return
-  const price = (typedNumber(pack) || 0) / pieces
-  piece.value = of === 'sale' ? roundDec(price).toFixed(getDecimalPlaces()) : String(round(price, 4))
-  piece.dataset.suggested = piece.value
-}
-
-/** Updates the pack prices after a field that they depend on has changed. */
-function calcProductPackPrices(prefix: Prefix, source: PackSource = 'pieces'): void {
+/**
+ * Computes the price of the pack from that of a piece. If the user has typed only the price of the pack, computes that of a
+ * piece: the value of the stock depends on it.
+ */
+function calcProductPackPrices(prefix: Prefix): void {
   const input = (name: string) => document.getElementById(`${prefix}-${name}`) as HTMLInputElement | null
-  const fields = { cost: input('pack-cost'), sale: input('pack-sale') }
-  if (!fields.cost || !fields.sale) return
-  const typed = { cost: 'manual' in fields.cost.dataset, sale: 'manual' in fields.sale.dataset }
-  const state = {
-    cost: typedNumber(input('cost')),
-    sale: typedNumber(input('sale')),
-    unit: input('pack-unit')?.value ?? '',
-    pieces: typedNumber(input('pack-pieces')),
-    typed,
-  }
-  const prices = packPrices(state, source, getDecimalPlaces())
+  const pieces = typedNumber(input('pack-pieces'))
+  const hasPack = isWholePack({ unit: input('pack-unit')?.value ?? '', pieces })
+  const decimals = getDecimalPlaces()
   for (const price of ['cost', 'sale'] as const) {
-    const field = fields[price] as HTMLInputElement
-    const piece = input(price) as HTMLInputElement
-    const isSuggested = piece.value === piece.dataset.suggested
-    if (!prices) {
-      field.value = ''
-      delete field.dataset.manual
-      if (isSuggested) piece.value = piece.defaultValue
-    } else if (isSuggested && typed[price] && source !== price) suggestPiecePrice(price, field)
-    else if (prices[price] !== undefined) field.value = prices[price]
+    const piece = input(price)
+    const pack = input(`pack-${price}`)
+    if (!piece || !pack) continue
+    if (!('typed' in pack.dataset)) {
+      const worth = hasPack ? typedNumber(piece) * pieces : 0
+      pack.value = worth > 0 ? roundDec(worth, decimals).toFixed(decimals) : ''
+    } else if (hasPack && !('typed' in piece.dataset)) {
+      const worth = (typedNumber(pack) || 0) / pieces
+      piece.value = price === 'sale' ? roundDec(worth, decimals).toFixed(decimals) : String(round(worth, 4))
+    }
   }
 }
 

@@ -16,6 +16,7 @@ export const invoiceAsRead = (invoice: InvoiceAnswer): object => ({
     'due_date',
     'notes',
     'discount_amount',
+    'discount_percent',
     'tax_inclusive',
     'freight_amount',
     'customs_amount',

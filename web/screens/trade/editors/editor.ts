@@ -51,7 +51,7 @@ import { noMatchText } from '../../../shell/listRights.ts'
 import { addMembers, erpModules } from '../../../shell/modules.ts'
 import { hasPermission, withRight } from '../../../shell/session.ts'
 import { assertFiscalYearModifiable } from '../../fiscal/model.ts'
-import { withoutInactive } from '../../stock/activeRecords.ts'
+import { usualWarehouse, withoutInactive } from '../../stock/activeRecords.ts'
 import { tradeChanged } from '../changes.ts'
 import { loadInvoice, taxHeading } from '../documents/invoice.ts'
 import { type Party, partyOption } from '../partyOption.ts'
@@ -217,9 +217,7 @@ class InvoiceEditor {
     const { prefix, party, addParty, warehouse } = this.#texts
     const { warehouses } = this.#lists
     const invoice = this.#stored
-    const usual =
-      warehouses.find(({ is_default }) => is_default) ?? (warehouses.length === 1 ? warehouses[0] : undefined)
-    const chosen = warehouseId ?? invoice?.warehouse_id ?? usual?.id
+    const chosen = warehouseId ?? invoice?.warehouse_id ?? usualWarehouse(warehouses)?.id
     return html`<div class="invoice-head">
         <div>${pickerField({ id: this.#party.id, label: party, required: this.#requiresParty })}
           ${!invoice && hasMember(addParty.call) && html`<button type="button" class="btn btn-sm btn-quiet add-party">${addParty.text}</button>`}</div>

@@ -21,6 +21,7 @@ import { INVOICES } from './texts.ts'
 export function amountFields(side: Side, invoice?: InvoiceAnswer): Html {
   const ofLines = (invoice?.lines ?? []).reduce((sum, line) => sum + numberOrZero(line.discount_amount), 0)
   const discount = invoice ? Math.max(0, roundDec(numberOrZero(invoice.discount_amount) - ofLines)) : 0
+  const percent = invoice?.discount_percent ?? 0
   const charge = (id: 'freight_amount' | 'customs_amount', label: string) =>
     inputField({ id, label, type: 'amount', least: 0, value: invoice?.[id] ?? 0 })
   return html`<div class="invoice-terms">
@@ -39,10 +40,10 @@ export function amountFields(side: Side, invoice?: InvoiceAnswer): Html {
             { id: 'FIXED', name: getCurrencyLabelAr() },
             { id: 'PERCENT', name: '%' },
           ],
-          { stored: 'FIXED' },
+          { stored: percent > 0 ? 'PERCENT' : 'FIXED' },
         ),
       })}
-      ${inputField({ id: 'discount', label: 'قيمة الخصم', type: 'amount', least: 0, value: discount.toFixed(getDecimalPlaces()) })}
+      ${inputField({ id: 'discount', label: 'قيمة الخصم', type: 'amount', least: 0, value: percent || discount.toFixed(getDecimalPlaces()) })}
     </div>
     <div class="invoice-sums" role="status"></div>
     <p class="field-hint invoice-formula"></p>`

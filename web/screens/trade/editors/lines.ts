@@ -76,6 +76,7 @@ export class InvoiceLines {
   readonly #products: Product[]
   readonly #body: HTMLElement
   readonly #units = new WeakMap<Element, UnitOption[]>()
+  readonly #chosenUnits = new WeakMap<Element, UnitOption | undefined>()
   readonly #pickers = new WeakMap<Element, Picker<Product>>()
   readonly #stored = new WeakMap<Element, InvoiceLineAnswer>()
   #rowsMade = 0
@@ -222,23 +223,19 @@ export class InvoiceLines {
   }
 
   #fillRow(row: HTMLTableRowElement, product: Product): void {
-    inputOf(row, 'description').value = product.name
+    const description = inputOf(row, 'description')
+    // Some users type the price of a new line first.
+    const hasTypedRate = !description.value && typedNumber(inputOf(row, 'rate')) > 0
+    description.value = product.name
     const options = unitOptions(this.#side, product)
     this.#offerUnits(row, options)
-    offerRate(row, options[0]?.rate)
+    if (!hasTypedRate) offerRate(row, options[0]?.rate)
     this.onChange()
-  }
-
-  /** The price of a stored pack. It stays if only the number of pieces in the pack is corrected. */
-  #agreedRate(row: HTMLTableRowElement, chosen?: UnitOption): number | undefined {
-    const stored = this.#stored.get(row)
-    const isSameProduct = stored?.product_id === readFields<LineFields>(row).product_id
-    const isSamePack = isSameProduct && chosen && chosen.factor > 1 && chosen.name === stored?.unit
-    return isSamePack ? unitPriceOf(this.#side, stored) : undefined
   }
 
   #offerUnits(row: HTMLTableRowElement, options: UnitOption[], chosen?: UnitOption): void {
     this.#units.set(row, options)
+    this.#chosenUnits.set(row, chosen ?? options[0])
     render(row.querySelector('[name=unit]') as Element, unitSelectOptions(options, chosen))
   }
 
@@ -249,7 +246,12 @@ export class InvoiceLines {
       const row = select.closest('tr') as HTMLTableRowElement
       if (select.name !== 'unit') return
       const chosen = this.#units.get(row)?.find(({ value }) => value === select.value)
-      offerRate(row, this.#agreedRate(row, chosen) ?? chosen?.rate)
+      const last = this.#chosenUnits.get(row)
+      this.#chosenUnits.set(row, chosen)
+      // A carton costs what was agreed, even if the number of its pieces is corrected.
+      const isSamePack =
+        last && chosen && Math.min(last.factor, chosen.factor) > 1 && last.name === chosen.name
+      if (!isSamePack) offerRate(row, chosen?.rate)
       this.onChange()
     })
     forwardScans(this.#body, (field) => this.#pickers.get(field.closest('tr') as Element))
