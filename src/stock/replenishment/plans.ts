@@ -77,7 +77,7 @@ export function convertPlanToPurchaseDraft(
     productId: plan.product_id,
     productName,
     estimatedCost: plan.estimated_cost,
-    supplierId: namedId(companyId, 'suppliers', supplierId) ?? anySupplier(companyId),
+    supplierId: namedId(companyId, 'suppliers', supplierId) ?? usualSupplier(companyId, plan.product_id),
     warehouseId: namedId(companyId, 'warehouses', warehouseId),
     message: `تم تحويل اقتراح الشراء للمنتج (${productName}) بكمية (${suggestedQuantity}) إلى طلب توريد مسودة بنجاح.`,
   }
@@ -85,5 +85,17 @@ export function convertPlanToPurchaseDraft(
   return answer
 }
 
-const anySupplier = (companyId: string): string | null =>
-  db.get<{ id: string }>('SELECT id FROM suppliers WHERE company_id = ? LIMIT 1', companyId)?.id ?? null
+/** The supplier who delivered the product last, or the company's only one. Otherwise the user chooses. */
+function usualSupplier(companyId: string, productId: string): string | null {
+  const last = db.get<{ supplier_id: string }>(
+    `SELECT invoice.supplier_id FROM purchase_invoice_lines line JOIN purchase_invoices invoice
+       ON invoice.id = line.invoice_id AND invoice.company_id = ?
+     WHERE line.product_id = ? AND invoice.supplier_id IS NOT NULL AND invoice.status IN ('POSTED', 'PAID')
+     ORDER BY invoice.invoice_date DESC, invoice.rowid DESC LIMIT 1`,
+    companyId,
+    productId,
+  )
+  if (last) return last.supplier_id
+  const suppliers = db.all<{ id: string }>('SELECT id FROM suppliers WHERE company_id = ? LIMIT 2', companyId)
+  return suppliers.length === 1 ? (suppliers[0]?.id ?? null) : null
+}

@@ -136,6 +136,24 @@ describe('a proposal', () => {
     const { supplierId, warehouseId } = convertPlanToPurchaseDraft(ctx, id, { warehouseId: SHOP })
     assert.deepEqual([supplierId, warehouseId], ['sup', SHOP])
   })
+
+  it('proposes the supplier who delivered the product last, and otherwise none of several', () => {
+    for (const id of ['first', 'second'])
+      insertRow('suppliers', { id, company_id: COMPANY, code: id, name: id })
+    const proposed = (product: string) => convertPlanToPurchaseDraft(ctx, plan(product).id).supplierId
+    const known = wood([3])
+    const invoices = [
+      ['second', 'POSTED', '2026-02-01'],
+      ['first', 'POSTED', '2026-01-01'],
+      ['first', 'VOID', '2026-03-01'],
+    ]
+    for (const [supplier_id, status, invoice_date] of invoices) {
+      const id = `${supplier_id}-${invoice_date}`
+      insertRow('purchase_invoices', { id, company_id: COMPANY, supplier_id, status, invoice_date })
+      insertRow('purchase_invoice_lines', { id, invoice_id: id, product_id: known })
+    }
+    assert.deepEqual([proposed(known), proposed(wood([3]))], ['second', null])
+  })
 })
 
 describe('the inventory valuation', () => {

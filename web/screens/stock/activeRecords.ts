@@ -11,3 +11,7 @@ export function withoutInactive<T extends { id: string; is_active: number }>(
 
 /** The same test for a single scanned product. */
 export const isActive = ({ is_active }: { is_active: number }): boolean => Boolean(is_active)
+
+/** The warehouse that forms propose: the main one, or the only one. Otherwise the user has to choose. */
+export const usualWarehouse = <T extends { is_default: number }>(warehouses: readonly T[]): T | undefined =>
+  warehouses.find(({ is_default }) => is_default) ?? (warehouses.length === 1 ? warehouses[0] : undefined)

@@ -21,6 +21,7 @@ interface Converted {
   productId: string
   suggestedQuantity: number
   estimatedCost: number
+  supplierId: string | null
   warehouseId: string | null
 }
 
@@ -68,17 +69,15 @@ async function handleGenerateReplenishment(): Promise<void> {
   await stockChanged('replenishment')
 }
 
-/**
- * Opens a purchase invoice with the proposed line. Nothing is ordered until the user saves it. The supplier is left to the
- * user: the server names only the first one of the company.
- */
+/** Opens a purchase invoice with the proposed line. Nothing is ordered until the user saves it. */
 async function handleConvertReplenishment(planId: string): Promise<void> {
   const answer = await callApi<Converted>('POST', 'tenant/replenishment/convert', { planId })
   if (!answer.ok) return showToast(answer.message || 'فشل التحويل.', 'error')
   showToast(answer.message || 'تم تحويل المقترح لطلب شراء بنجاح.', 'success')
   await stockChanged('replenishment')
-  const { productId, suggestedQuantity: quantity, estimatedCost, warehouseId } = answer.data
+  const { productId, suggestedQuantity: quantity, estimatedCost, supplierId, warehouseId } = answer.data
   await callMember('openCreatePurchaseInvoiceModal', {
+    supplierId: supplierId ?? undefined,
     warehouseId: warehouseId ?? undefined,
     lines: [{ productId, quantity, unitCost: quantity > 0 ? estimatedCost / quantity : 0 }],
   })

@@ -137,3 +137,36 @@ it('changes nothing when a draft is discarded that a colleague has posted meanwh
   await page.getByRole('alert').getByText('لأن السجل تغيّر').waitFor()
   assert.equal(await held(), 5)
 })
+
+it('proposes the main warehouse for returned goods if that of the invoice has been closed since', async () => {
+  const { id: warehouse_id } = await ask('POST', 'warehouses', { name: 'فرع مغلق' })
+  const open = async (id = '') => {
+    await page.evaluate(`closeModal(true), void erpModules.openCreateSalesReturnModal(${JSON.stringify(id)})`)
+    await page.getByRole('dialog').locator('#warehouse_id').waitFor()
+  }
+  const proposed = () => page.locator('#warehouse_id option:checked').textContent()
+  const items = [{ description: 'تركيب', quantity: 1, unit_price: 20, tax_rate: 0 }]
+  const sold = await ask('POST', 'sales-invoices', { warehouse_id, auto_post: true, items })
+  await open(sold.id)
+  await waitForValue(proposed, 'فرع مغلق')
+  await ask('PATCH', `warehouses/${warehouse_id}/active`, { is_active: false })
+  await open(sold.id)
+  await page.locator('.return-invoice', { hasText: '20.00' }).waitFor()
+  await waitForValue(proposed, 'المخزن')
+
+  // Without a main warehouse, the user chooses.
+  await ask('POST', 'warehouses', { name: 'مخزن ثان' })
+  await ask('PUT', `warehouses/${(await ask<Written[]>('GET', 'warehouses'))[0]?.id}`, { is_default: false })
+  await open()
+  await waitForValue(proposed, 'اختر...')
+})
+
+it('shows a discount in per cent again when a draft is opened, and applies it to fewer pieces', async () => {
+  const items = [{ description: 'قميص', quantity: 2, unit_price: 100, tax_rate: 0 }]
+  const discount = { discount_type: 'PERCENT', discount_rate: 30 }
+  const { id } = await ask('POST', 'sales-invoices', { ...discount, items })
+  await page.evaluate(`closeModal(true), void erpModules.openEditSalesInvoiceModal('${id}')`)
+  await page.locator('.invoice-lines [name=quantity]').fill('1')
+  await page.locator('.invoice-total', { hasText: '70.00' }).waitFor()
+  await waitForValue(() => page.locator('[name=discount]').inputValue(), '30')
+})

@@ -27,7 +27,7 @@ import {
 import { addMembers } from '../../../shell/modules.ts'
 import { withRight } from '../../../shell/session.ts'
 import { assertFiscalYearModifiable } from '../../fiscal/model.ts'
-import { withoutInactive } from '../../stock/activeRecords.ts'
+import { usualWarehouse, withoutInactive } from '../../stock/activeRecords.ts'
 import { batchSize, type ListedBom, versionOf } from '../bills/wording.ts'
 import { manufacturingChanged } from '../changes.ts'
 import { showAvailability } from './availability.ts'
@@ -143,8 +143,7 @@ async function findNewBill(code: string): Promise<ListedBom | undefined> {
 }
 
 function orderFields(warehouses: readonly WarehouseAnswer[]) {
-  const defaultWarehouse = warehouses.find(({ is_default }) => is_default) ?? warehouses[0]
-  const options = selectOptions(recordChoices(warehouses), { stored: defaultWarehouse?.id })
+  const options = selectOptions(recordChoices(warehouses), { stored: usualWarehouse(warehouses)?.id })
   const warehouseField = (id: keyof Fields, label: string) =>
     selectField({ id, label, required: true, options })
   return html`${notice(

@@ -34,7 +34,7 @@ import {
 } from '../../../kit/index.ts'
 import { addMembers } from '../../../shell/modules.ts'
 import { withRight } from '../../../shell/session.ts'
-import { withoutInactive } from '../activeRecords.ts'
+import { usualWarehouse, withoutInactive } from '../activeRecords.ts'
 import { stockChanged } from '../changes.ts'
 import { leftOverText } from '../newYear.ts'
 import { productOption } from '../productOption.ts'
@@ -187,7 +187,7 @@ function changeText(before: number, after: number): Html {
 async function openStockMoveModal(): Promise<void> {
   const answer = await callApi<WarehouseAnswer[]>('GET', 'tenant/warehouses')
   if (!answer.ok) return showToast(answer.message, 'error')
-  const warehouses = recordChoices(withoutInactive(answer.data))
+  const warehouses = withoutInactive(answer.data)
   const move = new ManualMove()
   const counted = warehouses.find(({ id }) => id === previousCount?.warehouseId)
   let sent: Fields | undefined
@@ -202,8 +202,9 @@ async function openStockMoveModal(): Promise<void> {
             id: 'warehouseId',
             label: 'المستودع',
             required: true,
-            // The server lists the default warehouse first.
-            options: selectOptions(warehouses, { stored: (counted ?? warehouses[0])?.id }),
+            options: selectOptions(recordChoices(warehouses), {
+              stored: (counted ?? usualWarehouse(warehouses))?.id,
+            }),
           })
         }
         ${inputField({ id: 'date', label: 'تاريخ الحركة', type: 'date', required: true, value: previousCount?.earlierDay ?? getLocalToday() })}

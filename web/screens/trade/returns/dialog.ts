@@ -35,7 +35,7 @@ import {
 import { addMembers } from '../../../shell/modules.ts'
 import { withRight } from '../../../shell/session.ts'
 import { assertFiscalYearModifiable } from '../../fiscal/model.ts'
-import { withoutInactive } from '../../stock/activeRecords.ts'
+import { usualWarehouse, withoutInactive } from '../../stock/activeRecords.ts'
 import { tradeChanged } from '../changes.ts'
 import {
   loadPaymentAccounts,
@@ -70,6 +70,7 @@ const FULLY_RETURNED =
 interface Warehouse {
   id: string
   name: string
+  is_default: number
   is_active: number
 }
 
@@ -167,7 +168,7 @@ class ReturnEditor {
       <div class="invoice-head">
         ${pickerField({ id: `${texts.prefix}-invoice-search`, label: texts.invoice, required: true })}
         ${inputField({ id: 'return_date', label: 'تاريخ المردود', type: 'date', required: true, value: replaced?.return_date ?? getLocalToday() })}
-        ${selectField({ id: 'warehouse_id', label: texts.warehouse, options: selectOptions(this.#warehouses, { stored: replaced?.warehouse_id ?? this.#warehouses[0]?.id }) })}
+        ${selectField({ id: 'warehouse_id', label: texts.warehouse, options: selectOptions(this.#warehouses, { stored: replaced?.warehouse_id ?? usualWarehouse(this.#warehouses)?.id }) })}
       </div>
       <p class="return-invoice" role="status" hidden></p>
       <div class="invoice-payments"><h3 class="card-title">الأصناف والكميات القابلة للإرجاع</h3>
@@ -251,11 +252,7 @@ class ReturnEditor {
     const { invoice, lines } = answer.data
     this.#invoice = invoice
     this.#showInvoice()
-    if (invoice.warehouse_id && !this.#isWarehouseChosen) {
-      // The goods go back to the invoice's warehouse, even if it has been deactivated since.
-      const { warehouse_id: stored, warehouse_name: storedName } = invoice
-      render(this.#select('warehouse_id'), selectOptions(this.#warehouses, { stored, storedName }))
-    }
+    if (invoice.warehouse_id && !this.#isWarehouseChosen) this.#proposeWarehouse(invoice)
     // A paid invoice without customer or supplier is refunded in cash, because no account could hold the credit.
     if (!this.#isRefundMethodChosen)
       this.#setRefundMethod(invoice[`${party}_id`] || !invoice.paid_amount ? 'ON_ACCOUNT' : 'CASH')
@@ -265,6 +262,18 @@ class ReturnEditor {
       this.#lines.show(lines)
       if (this.#replaced) this.#lines.enterReturned(this.#replaced.lines)
     } else this.#lines.showMessage(FULLY_RETURNED, 'text-danger')
+  }
+
+  /** Proposes the invoice's warehouse. If that has been closed since, it can still be chosen. */
+  #proposeWarehouse({ warehouse_id: id, warehouse_name: name }: ReturnableItems['invoice']): void {
+    const warehouses = this.#warehouses
+    const isClosed = warehouses.length > 0 && !warehouses.some((warehouse) => warehouse.id === id)
+    const options = isClosed
+      ? selectOptions([...warehouses, { id: String(id), name: `${name} (معطل)` }], {
+          stored: usualWarehouse(warehouses)?.id,
+        })
+      : selectOptions(warehouses, { stored: id, storedName: name })
+    render(this.#select('warehouse_id'), options)
   }
 
   #setRefundMethod(refundMethod: 'ON_ACCOUNT' | 'CASH'): void {
@@ -310,6 +319,8 @@ class ReturnEditor {
     if (tooEarly) return refusedField('return_date', tooEarly)
     const excess = this.#lines.findExcess()
     if (excess) return refused(excess)
+    if (!fields.warehouse_id && this.#warehouses.length > 0)
+      return refusedField('warehouse_id', `يرجى اختيار ${this.#texts.warehouse}.`)
     const differs = fields.warehouse_id && fields.warehouse_id !== this.#invoice.warehouse_id
     const items = this.#lines.read(differs ? fields.warehouse_id : null)
     if (items.length === 0) {
@@ -348,7 +359,7 @@ class ReturnEditor {
 async function openReturn(side: Side, invoiceId = '', replaced?: ReturnAnswer): Promise<void> {
   if (!assertFiscalYearModifiable()) return
   const [warehouses, accounts] = await Promise.all([loadRows<Warehouse>('warehouses'), loadPaymentAccounts()])
-  await new ReturnEditor(side, withoutInactive(warehouses), invoiceId, replaced).open(
+  await new ReturnEditor(side, withoutInactive(warehouses, replaced?.warehouse_id), invoiceId, replaced).open(
     paymentAccountOptions(accounts),
   )
 }
