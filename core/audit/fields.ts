@@ -522,6 +522,7 @@ export const FIELD_MAP: Dictionary = dictionary({
   accrual_method: 'طريقة الاستحقاق',
   accrual_rate_per_month: 'معدل الاستحقاق الشهري',
   accrued_days: 'الأيام المستحقة',
+  is_accrual_set_by_hand: 'الأيام المستحقة مدخلة يدوياً',
   carried_forward_days: 'الأيام المرحّلة',
   max_carry_forward_days: 'الحد الأقصى للأيام المرحّلة',
   manual_adjustment_days: 'أيام التسوية اليدوية',

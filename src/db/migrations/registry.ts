@@ -100,6 +100,7 @@ import { v195 } from './195_last_payment_accounts.ts'
 import { v196 } from './196_accounts_added_again.ts'
 import { v197 } from './197_contents_of_filed_invoices.ts'
 import { v198 } from './198_prices_with_tax.ts'
+import { v200 } from './200_leave_days_set_by_hand.ts'
 import { v203 } from './203_purposes_of_warehouse_documents.ts'
 import { v206 } from './206_discounts_in_per_cent.ts'
 
@@ -215,6 +216,7 @@ export const MIGRATIONS: readonly Migration[] = [
   v196,
   v197,
   v198,
+  v200,
   v203,
   v206,
 ]

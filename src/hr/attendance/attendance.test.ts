@@ -143,6 +143,17 @@ describe('check-in and check-out', () => {
     assert.deepEqual(punch({ ...omar, time: '21:55' }), [MONDAY, 0, 0])
   })
 
+  it('close a night shift even if the next one has begun before a forgotten check-out is entered', () => {
+    const { id } = createWorkShift(ctx, { name: 'ليلية', start_time: '22:00', end_time: '06:00' })
+    db.run('UPDATE employees SET shift_id = ?', id)
+    const punch = (action: string, attendance_date: string, time: string) =>
+      stamp({ action, attendance_date, time, by_clock: true })
+    for (const day of [SUNDAY, MONDAY]) punch('CHECK_IN', day, '22:00')
+    const forgotten = punch('CHECK_OUT', MONDAY, '06:00')
+    assert.deepEqual([forgotten.attendance_date, forgotten.worked_minutes], [SUNDAY, 480])
+    assert.equal(punch('CHECK_OUT', '2025-01-07', '05:30').attendance_date, MONDAY)
+  })
+
   it('take date and time from the time zone of the company', () => {
     // 00:30 of the next day in Cairo.
     mock.timers.enable({ apis: ['Date'], now: Date.parse('2025-01-05T22:30:00Z') })

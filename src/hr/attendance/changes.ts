@@ -111,7 +111,7 @@ function recordToClose(
   { employeeId, day, time, isCalendarDay }: Punch,
 ): AttendanceRecord {
   const record = recordOn(companyId, employeeId, day)
-  // In the morning of a day on whose evening the next night shift began, only the night before can have ended.
+  // An employee who came at 22:00 and left at 06:00 of the same day had worked the night before.
   const isBeforeArrival = isCalendarDay && time < (record?.check_in ?? '')
   if (record?.check_in && !isBeforeArrival) return record
   const night = recordOn(companyId, employeeId, dayBefore(day))

@@ -101,6 +101,23 @@ describe('changing an employee', () => {
     assert.deepEqual(toggled({ is_active: 0 }), ['TERMINATED', 0])
     assert.deepEqual(toggled(), ['ACTIVE', 1])
   })
+
+  it('forgets the last working day when the employee comes back', () => {
+    const { id } = hire()
+    const comeBack = [
+      () => toggleEmployeeActive(ctxOf(), id),
+      () => updateEmployee(ctx, id, { status: 'ACTIVE', is_active: true }),
+    ]
+    for (const act of comeBack) {
+      updateEmployee(ctx, id, {
+        status: 'TERMINATED',
+        termination_date: '2026-02-10',
+        termination_reason: 'x',
+      })
+      const { status, termination_date, termination_reason } = act()
+      assert.deepEqual([status, termination_date, termination_reason], ['ACTIVE', null, null])
+    }
+  })
 })
 
 it('creates a missing account when the employee is read', () => {

@@ -57,6 +57,11 @@ export function createEmployee(ctx: Ctx, data: RequestData): Employee {
   })
 }
 
+/**
+ * The end of a service, cleared when the employee comes back. Otherwise the old date would also end the next service.
+ */
+const NO_END = { termination_date: null, termination_reason: null }
+
 /** Fields missing from the form stay. The ledger account takes over a changed name. */
 export function updateEmployee(ctx: Ctx, id: string, data: RequestData): Employee {
   const { companyId } = ctx
@@ -66,6 +71,9 @@ export function updateEmployee(ctx: Ctx, id: string, data: RequestData): Employe
   if (!name) throw new Refusal('اسم الموظف مطلوب ولا يمكن تركه فارغاً.')
   const code = editedCode(stored, data)
   const values = valuesOf(companyId, data, stored)
+  const { status = stored.status } = values
+  const comesBack = stored.status === 'TERMINATED' && status !== 'TERMINATED'
+  const end = { ...(comesBack && NO_END), ...data }
   const change = { action: 'UPDATE_EMPLOYEE', module: 'HR', entityType: 'Employee', entityId: id }
   return auditChange(ctx, change, () => {
     updateRow('employees', id, {
@@ -74,8 +82,8 @@ export function updateEmployee(ctx: Ctx, id: string, data: RequestData): Employe
       ...namesAfter(name, data, stored),
       ...values,
       hire_date: textOf(data.hire_date) || undefined,
-      termination_date: optionalText(data.termination_date),
-      termination_reason: optionalText(data.termination_reason),
+      termination_date: optionalText(end.termination_date),
+      termination_reason: optionalText(end.termination_reason),
     })
     ensureEmployeeAccount(companyId, id)
     return getEmployee(companyId, id) as Employee
@@ -109,9 +117,11 @@ export function toggleEmployeeActive(ctx: Ctx, id: string): Employee {
   const inactive = stored.status === 'TERMINATED' ? 'TERMINATED' : 'SUSPENDED'
   const action = is_active ? 'ACTIVATE_EMPLOYEE' : 'DEACTIVATE_EMPLOYEE'
   return auditChange(ctx, { action, module: 'HR', entityType: 'Employee', entityId: id }, () => {
-    // The last working day belongs to the service that has ended. Kept, it would end the next one as well.
-    const termination = is_active ? { termination_date: null, termination_reason: null } : {}
-    updateRow('employees', id, { status: is_active ? 'ACTIVE' : inactive, is_active, ...termination })
+    updateRow('employees', id, {
+      status: is_active ? 'ACTIVE' : inactive,
+      is_active,
+      ...(is_active && NO_END),
+    })
     return getEmployee(companyId, id) as Employee
   })
 }

@@ -29,6 +29,8 @@ interface BalanceRow {
   year: number
   opening_balance: number
   accrued_days: number
+  /** 1 if a user has entered the accrued days. Only an accrual run replaces them then, even if they are 0. */
+  is_accrual_set_by_hand: number
   carried_forward_days: number
   manual_adjustment_days: number
   /** Days of the approved and the pending requests that begin in the year. */
@@ -128,7 +130,7 @@ function refreshBalances(companyId: string, scope: BalanceScope, employeeConditi
 
 /**
  * Creates missing balances with the days that are granted at the start of a year. Existing balances without
- * granted days get them as well, unless a user has set them to 0.
+ * granted days get them as well, unless a user has set the days to 0.
  */
 function grantMissingDays(companyId: string, scope: BalanceScope, condition = 'TRUE'): void {
   const { year, employee_id, leave_type_id } = scope
@@ -141,7 +143,7 @@ function grantMissingDays(companyId: string, scope: BalanceScope, condition = 'T
        AND balance.employee_id = employee.id AND balance.leave_type_id = type.id AND balance.year = ?
      WHERE employee.company_id = ? AND ${condition} AND ${scopeCondition.sql}
        AND (balance.id IS NULL OR (balance.accrued_days = 0 AND balance.manual_adjustment_days = 0
-         AND balance.last_accrual_date IS NULL))`,
+         AND NOT balance.is_accrual_set_by_hand))`,
     year,
     companyId,
     ...scopeCondition.params,
@@ -203,7 +205,7 @@ export function changeEntitlement(before: LeaveType, after: LeaveType, year: num
   db.run(
     `UPDATE employee_leave_balances SET accrued_days = ?, updated_at = datetime('now')
      WHERE company_id = ? AND leave_type_id = ? AND year = ?
-       AND manual_adjustment_days = 0 AND accrued_days IN (0, ?)`,
+       AND manual_adjustment_days = 0 AND NOT is_accrual_set_by_hand AND accrued_days IN (0, ?)`,
     round(after.annual_entitlement_days),
     company_id,
     id,

@@ -35,14 +35,14 @@ export function upsertEmployeeLeaveBalance(ctx: Ctx, data: RequestData): LeaveBa
   return db.transaction(() => {
     const { id, ...before } = ensureEmployeeLeaveBalance(companyId, key)
     const days = (value: unknown) => (value === undefined ? undefined : round(value))
+    const accrued_days = days(data.accrued_days) ?? before.accrued_days
     updateRow('employee_leave_balances', id, {
       opening_balance: days(data.opening_balance),
-      accrued_days: days(data.accrued_days),
+      accrued_days,
+      is_accrual_set_by_hand: accrued_days === before.accrued_days ? undefined : 1,
       carried_forward_days: days(data.carried_forward_days),
       manual_adjustment_days: days(data.manual_adjustment_days),
       notes: optionalText(data.notes),
-      // From now on, 0 days are meant, and are not replaced by the entitlement.
-      last_accrual_date: companyNow(ctx).date,
     })
     const balance = recalculateEmployeeLeaveBalance(companyId, key) as LeaveBalance
     recordAudit(ctx, action, before, balance)
@@ -101,12 +101,12 @@ export function runLeaveAccrual(ctx: Ctx, data: RequestData) {
   return db.transaction(() => {
     ensureDefaultLeaveTypes(companyId)
     const before = new Map(openBalances(companyId, scope).map((balance) => [balance.id, balance]))
-    for (const [id, balance] of before) {
-      const accrued_days = accruedDays(balance, monthsElapsed)
-      // Only 0 days that a user has set have a date (see `upsertEmployeeLeaveBalance`).
-      const last_accrual_date = accrued_days > 0 ? today : null
-      updateRow('employee_leave_balances', id, { accrued_days, last_accrual_date })
-    }
+    for (const [id, balance] of before)
+      updateRow('employee_leave_balances', id, {
+        accrued_days: accruedDays(balance, monthsElapsed),
+        is_accrual_set_by_hand: 0,
+        last_accrual_date: today,
+      })
     const balances = openBalances(companyId, scope)
     for (const balance of balances) {
       const old = before.get(balance.id)

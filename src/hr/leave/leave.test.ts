@@ -104,6 +104,13 @@ describe('leave types', () => {
     assert.deepEqual(balance('LVT-002', '2026', 'omar'), [6, 0, 0, 7])
   })
 
+  it('keep their own monthly rate when they are renamed', () => {
+    const annual = leaveTypeId('LVT-001')
+    updateLeaveType(ctx, annual, { accrual_rate_per_month: 2 })
+    assert.equal(updateLeaveType(ctx, annual, { name: 'إجازة اعتيادية' }).accrual_rate_per_month, 2)
+    assert.equal(updateLeaveType(ctx, annual, { annual_entitlement_days: 30 }).accrual_rate_per_month, 2.5)
+  })
+
   it('cannot be deleted while requests or balances refer to them', () => {
     refused(() => deleteLeaveType(ctx, leaveTypeId('LVT-001')), /^لا يمكن حذف نوع الإجازة الأساسي/)
     const { id } = createLeaveType(ctx, { name: 'إجازة حج', annual_entitlement_days: 15 })
@@ -165,6 +172,31 @@ describe('balances', () => {
     assert.deepEqual(accrued(12), [12, 1, 14])
     updateLeaveType(ctx, annual, { annual_entitlement_days: 24, accrual_rate_per_month: 0 })
     assert.deepEqual(accrued(2), [2, 1, 4])
+    // The stored rate of 2.33 days is rounded.
+    updateLeaveType(ctx, annual, { annual_entitlement_days: 28 })
+    assert.deepEqual(
+      [accrued(3), accrued(12)],
+      [
+        [3, 1, 7],
+        [12, 1, 28],
+      ],
+    )
+  })
+
+  it('keep the 0 days that a user has entered until leave is accrued', () => {
+    grant('LVT-002', { accrued_days: 0 })
+    grant('LVT-002', { opening_balance: 2 })
+    assert.deepEqual(balance('LVT-002'), [0, 0, 0, 2])
+    updateLeaveType(ctx, leaveTypeId('LVT-002'), { annual_entitlement_days: 8 })
+    assert.deepEqual(balance('LVT-002'), [0, 0, 0, 2])
+    runLeaveAccrual(ctx, {})
+    assert.deepEqual(balance('LVT-002'), [8, 0, 0, 10])
+  })
+
+  it('get the days of a type that grants them at the start of the year from now on', () => {
+    assert.deepEqual(balance('LVT-001'), [0, 0, 0, 0])
+    updateLeaveType(ctx, leaveTypeId('LVT-001'), { accrual_method: 'ANNUAL_UPFRONT' })
+    assert.deepEqual(balance('LVT-001'), [21, 0, 0, 21])
   })
 
   it('refuse employees and leave types of other companies', () => {

@@ -129,11 +129,13 @@ function assertNameFree(companyId: string, name: string): void {
 
 /**
  * Fields missing from the form stay as stored, or get the default of their column. A missing monthly rate is
- * always computed from the annual days.
+ * computed from the annual days if these are new.
  */
 function policyOf(data: RequestData, stored?: LeaveType): Row {
   const days = (value: unknown) => (value === undefined || value === null ? undefined : positiveOrZero(value))
   const annual_entitlement_days = days(data.annual_entitlement_days) ?? stored?.annual_entitlement_days ?? 21
+  const keepsDays = annual_entitlement_days === stored?.annual_entitlement_days
+  const computedRate = keepsDays ? undefined : round(annual_entitlement_days / 12)
   return {
     name_en: optionalText(data.name_en),
     description: optionalText(data.description),
@@ -141,9 +143,7 @@ function policyOf(data: RequestData, stored?: LeaveType): Row {
     annual_entitlement_days,
     accrual_method: ACCRUAL_METHODS.find((method) => method === data.accrual_method),
     accrual_rate_per_month:
-      data.accrual_rate_per_month === undefined
-        ? round(annual_entitlement_days / 12)
-        : positiveOrZero(data.accrual_rate_per_month),
+      data.accrual_rate_per_month === undefined ? computedRate : positiveOrZero(data.accrual_rate_per_month),
     max_carry_forward_days: days(data.max_carry_forward_days),
     allow_negative_balance: flag(data.allow_negative_balance),
     requires_approval: flag(data.requires_approval),

@@ -123,8 +123,8 @@ export function accruedDays(type: Entitlement, months: number): number {
   if (isUpfront(type)) return wholeYear
   if (type.accrual_method !== 'MONTHLY_ACCRUAL') return 0
   const { accrual_rate_per_month: rate, annual_entitlement_days } = type
-  const twelfth = annual_entitlement_days / 12
-  // A rate that was computed from the annual days is rounded. Twelve times 2.33 would leave 27.96 of 28 days.
-  const isComputed = rate <= 0 || rate === round(twelfth)
-  return Math.min(wholeYear, round((isComputed ? twelfth : rate) * months))
+  const exactRate = annual_entitlement_days / 12
+  // The stored rate is rounded: for 28 days it is 2.33, and twelve months would give only 27.96 days.
+  const hasOwnRate = rate > 0 && rate !== round(exactRate)
+  return Math.min(wholeYear, round((hasOwnRate ? rate : exactRate) * months))
 }

@@ -92,7 +92,10 @@ export function updateMaster(ctx: Ctx, list: MasterList, id: string, data: Reque
       is_active: flag(data.is_active),
       ...list.ownValues(companyId, data, stored),
     })
-    if (name !== stored[list.name]) renameMembers(list, stored, name)
+    if (name !== stored[list.name]) {
+      renameMembers(list, stored, name)
+      replaceInComponents(list, companyId, stored[list.name], name)
+    }
     return getMaster(companyId, list, id) as Master
   })
 }
@@ -110,6 +113,23 @@ function renameMembers({ link, texts, name }: MasterList, stored: Master, newNam
     )
 }
 
+/** Salary components for one department or position refer to it by id or by name. */
+function replaceInComponents(
+  { entityType }: MasterList,
+  companyId: string,
+  reference: string | undefined,
+  newReference: string,
+): void {
+  db.run(
+    `UPDATE salary_components SET eligibility_filter_value = ?
+     WHERE company_id = ? AND eligibility_scope = ? AND eligibility_filter_value = ?`,
+    newReference,
+    companyId,
+    entityType.toUpperCase(),
+    reference,
+  )
+}
+
 export function deleteMaster(ctx: Ctx, list: MasterList, id: string) {
   const { messages } = list
   const { code, employees_count, positions_count = 0, ...stored } = approvedMaster(ctx, list, 'DELETE', id)
@@ -122,6 +142,8 @@ export function deleteMaster(ctx: Ctx, list: MasterList, id: string) {
     throw new Refusal(messages.hasPositions(name, positions_count))
   db.transaction(() => {
     recordAudit(ctx, list, 'DELETE', id, { oldValues: { code, [list.name]: name } })
+    // If it is added again later, it has another id, but the components still apply to it.
+    replaceInComponents(list, ctx.companyId, id, name)
     db.run(`DELETE FROM ${list.table} WHERE id = ?`, id)
   })
   return { success: true, message: messages.deleted }

@@ -1,6 +1,6 @@
 /** The input field for a time of day. */
 import { typedTimeOfDay } from '../../../core/workingDay.ts'
-import { type ActEvent, act, type Html, html, inputField } from '../../kit/index.ts'
+import { type ActEvent, act, completeTyped, type Html, html, inputField } from '../../kit/index.ts'
 
 interface TimeField {
   id: string
@@ -20,6 +20,6 @@ function completeTime({ currentTarget }: ActEvent<'change'>): void {
   const field = currentTarget as HTMLInputElement
   const time = typedTimeOfDay(field.value)
   if (time === field.value) return
-  field.value = time
+  completeTyped(field, time)
   field.dispatchEvent(new Event('input', { bubbles: true }))
 }

@@ -11,6 +11,7 @@ import {
   type Html,
   html,
   inputField,
+  isEntered,
   loadRows,
   openForm,
   pickerField,
@@ -99,17 +100,14 @@ async function openAttendanceModal(): Promise<void> {
       form.querySelector('#attendance-preview') as Element,
       previewOf(readFields<Entered>(form), selectedShift()),
     )
-  /** Times that the user has typed stay. */
-  const offerTime = (name: 'check_in' | 'check_out', time: string) => {
-    const input = field(name)
-    if (input.value === input.defaultValue) input.value = time
-    input.defaultValue = time
+  const offer = (name: keyof Fields, value: string) => {
+    if (!isEntered(field(name))) field(name).value = value
   }
   const applyShiftTimes = () => {
     const shift = selectedShift()
     if (shift && isTimeOfDay(shift.start_time) && isTimeOfDay(shift.end_time)) {
-      offerTime('check_in', shift.start_time)
-      offerTime('check_out', shift.end_time)
+      offer('check_in', shift.start_time)
+      offer('check_out', shift.end_time)
     } else if (shift)
       showToast(
         `تنبيه: الوردية (${shift.name}) لا تحتوي على أوقات حضور وانصراف صالحة. يرجى ضبط أوقات الوردية.`,
@@ -124,7 +122,7 @@ async function openAttendanceModal(): Promise<void> {
     const choice = form.elements.namedItem('shift_id') as HTMLSelectElement
     if (![...choice.options].some(({ value }) => value === shift.id))
       choice.add(new Option(shiftText(shift), shift.id))
-    choice.value = shift.id
+    offer('shift_id', shift.id)
     applyShiftTimes()
   }
   const saved = await openForm<Entered, ListedAttendance>({

@@ -127,12 +127,15 @@ function followStatus(form: HTMLFormElement): void {
   const field = <Control extends Element>(name: string) => form.elements.namedItem(name) as Control & Element
   const status = field<HTMLSelectElement>('status')
   const lastDay = field<HTMLInputElement>('termination_date')
+  const isCurrent = () => ['ACTIVE', 'ON_LEAVE'].includes(status.value)
+  let wasCurrent = isCurrent()
   status.addEventListener('change', () => {
     const isOver = status.value === 'TERMINATED'
     ;(form.querySelector('#termination') as HTMLElement).hidden = !isOver
     lastDay.required = isOver
     if (isOver) lastDay.value ||= getLocalToday()
-    field<HTMLInputElement>('is_active').checked = ['ACTIVE', 'ON_LEAVE'].includes(status.value)
+    if (isCurrent() !== wasCurrent) field<HTMLInputElement>('is_active').checked = isCurrent()
+    wasCurrent = isCurrent()
   })
 }
 

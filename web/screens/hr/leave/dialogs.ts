@@ -12,6 +12,7 @@ import {
   enableWhen,
   html,
   inputField,
+  isEntered,
   latest,
   loadRows,
   openForm,
@@ -45,15 +46,11 @@ async function showSaved(message: string, otherwise: string, tab: HrTab = 'leave
   await staffChanged(tab)
 }
 
-/** The last day follows the first one until the user has chosen it. Leave is mostly for one day. */
+/** Leave ends on its first day until the user chooses another one, even if it began before today. */
 function endWithStart(form: HTMLFormElement): void {
   const day = (name: string) => form.elements.namedItem(name) as HTMLInputElement
-  let isChosen = false
-  day('end_date').addEventListener('input', () => {
-    isChosen = true
-  })
   day('start_date').addEventListener('input', () => {
-    if (!isChosen) day('end_date').value = day('start_date').value
+    if (!isEntered(day('end_date'))) day('end_date').value = day('start_date').value
   })
 }
 
