@@ -2,7 +2,7 @@
  * Computes an employee's pay for a month. Payroll runs, the preview and assigned components all use this
  * module, so that their amounts always agree. It neither reads nor writes data.
  */
-import { numberOrZero, positiveOrZero, round } from '../../core/numbers.ts'
+import { positiveOrZero, round } from '../../core/numbers.ts'
 
 /** Pay is based on months of 30 days and days of 8 hours, regardless of the calendar. */
 export const DAYS_PER_MONTH = 30
@@ -12,7 +12,7 @@ export interface ComponentValue {
   basicSalary?: unknown
   calculationMethod?: string
   value?: unknown
-  /** Days or hours, for methods that count them; 1 by default. */
+  /** Days or hours, for methods that count them; 1 if missing. */
   unitsCount?: unknown
   /** Decimal places of amounts. */
   decimals: number
@@ -28,7 +28,7 @@ export function calculateComponentMonetaryAmount({
 }: ComponentValue): number {
   const basic = round(positiveOrZero(basicSalary), decimals)
   const roundedValue = round(positiveOrZero(value), 4)
-  const units = Math.max(0, numberOrZero(unitsCount) || 1)
+  const units = positiveOrZero(unitsCount ?? 1)
   switch (calculationMethod) {
     case 'PERCENT_OF_BASIC':
     case 'POLICY_CONFIGURED_RATE':

@@ -122,6 +122,15 @@ describe('creating an entry', () => {
     switchProtection(COMPANY, false)
   })
 
+  it('names the first day of the books if it is dated before them, because openings belong there', () => {
+    const opening = { reference_type: 'OPENING', status: 'POSTED' } as const
+    assert.throws(
+      () => write({ ...opening, date: '2025-12-31' }),
+      /تُسجل بتاريخ أول يوم في سنتك \(2026-01-01\)/,
+    )
+    assert.throws(() => write({ date: '2027-01-01' }), /^(?!.*الأرصدة الافتتاحية).*لم تُضف السنة المالية 2027/)
+  })
+
   it('rounds amounts to the smallest unit', () => {
     const entry = write({ lines: between(cash, sales, 100.004, 100), status: 'POSTED' })
     assert.deepEqual(

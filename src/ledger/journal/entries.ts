@@ -11,6 +11,7 @@ import { updateRow } from '../../db/rows.ts'
 import { isReferenced } from '../../db/schema.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
+import { kindOfEntry } from '../documentKinds.ts'
 import { resolveFiscalYearIdForDate } from '../fiscal/context.ts'
 import type { PeriodOptions } from '../fiscal/openPeriod.ts'
 import { assertOpenFor } from '../fiscal/postingGate.ts'
@@ -82,13 +83,15 @@ function checkedEntry(
 ): { entry: NewEntry; lines: NewLine[] } {
   const { companyId } = ctx
   assertOpenFor(ctx, 'ENTRY_CREATION', data.date)
-  const { lines, totals } = validateLines(companyId, data.lines)
+  const reference_type = data.reference_type?.toUpperCase() || 'MANUAL'
+  const notes = data.notes?.trim() ?? ''
+  const kind = kindOfEntry(postedAs({ reference_type, notes }))
+  const isOfDocument = kind !== undefined && !kind.isManualEntry
+  const { lines, totals } = validateLines(companyId, data.lines, isOfDocument)
   if (totals.debit <= 0) throw new Refusal('إجمالي مبالغ القيد يجب أن يكون أكبر من الصفر.')
   assertBalanced(totals)
 
   const date = validateDate(data.date) ?? ctx.clientLocalDate
-  const reference_type = data.reference_type?.toUpperCase() || 'MANUAL'
-  const notes = data.notes?.trim() ?? ''
   const { fiscalYear, period } = assertOpenFor(ctx, 'ENTRY', date, {
     fiscalYearId: data.fiscal_year_id,
     periodId: data.period_id,

@@ -7,15 +7,17 @@ import { db } from '../../db/connections.ts'
 import { insertRow, updateRow } from '../../db/rows.ts'
 import type { Row } from '../../db/sql.ts'
 import { updateAttendanceRecord } from '../../hr/attendance/changes.ts'
+import { updateEmployee } from '../../hr/employees/maintenance.ts'
 import { datesOf, isWeekend } from '../../hr/leave/days.ts'
 import { approveLeaveRequest, reverseLeaveRequest } from '../../hr/leave/decisions.ts'
 import { createLeaveRequest } from '../../hr/leave/requests.ts'
 import { getLeaveTypes } from '../../hr/leave/types.ts'
 import { DEPARTMENTS } from '../../hr/organisation/lists.ts'
-import { deleteMaster } from '../../hr/organisation/masters.ts'
+import { createMaster, deleteMaster, updateMaster } from '../../hr/organisation/masters.ts'
 import { getEarningsAndDeductionsReport, getPayrollReconciliationReport } from '../../hr/reports/payroll.ts'
 import type { RequestData } from '../../http/requestFields.ts'
 import { getAccountByCode } from '../../ledger/chart/accounts.ts'
+import { createAccount, deleteAccount } from '../../ledger/chart/maintenance.ts'
 import { seedDefaultAccounts } from '../../ledger/chart/template.ts'
 import { createFiscalYear } from '../../ledger/fiscal/years.ts'
 import { getEmployeeAdvance } from '../advances/advances.ts'
@@ -25,6 +27,7 @@ import { recordAdvanceRepayment } from '../advances/repayment.ts'
 import { createEmployeeAdvance } from '../advances/requests.ts'
 import { assignEmployeeSalaryComponent } from '../assignments/maintenance.ts'
 import { ensureDefaultSalaryComponents } from '../components/components.ts'
+import { updateSalaryComponent } from '../components/maintenance.ts'
 import { adjustPayrollRecord } from './adjustment.ts'
 import { calculatePayrollRun, recalculatePayrollRun } from './calculation.ts'
 import { createPayrollRun } from './creation.ts'
@@ -87,6 +90,12 @@ const setRate = (code: string, percent: number, more: Row = {}) =>
     more.effective_to,
     componentId(code),
   )
+
+/** The employees from whose pay anything but advances is deducted. */
+function taxed(): string[] {
+  const { items } = getEmployeeCompensationPreview(ctx, { month: '1', year: '2026' })
+  return items.filter((item) => item.total_other_deductions > 0).map((item) => item.employee_id)
+}
 
 /** Creates a disbursed advance with equal instalments. */
 function lend(
@@ -407,8 +416,7 @@ describe('the calculation of pay', () => {
         eligibility_scope,
         eligibility_filter_value,
       })
-      const { items } = getEmployeeCompensationPreview(ctx, { month: '1', year: '2026' })
-      return items.filter((item) => item.total_other_deductions > 0).map((item) => item.employee_id)
+      return taxed()
     }
     assert.deepEqual(charged('ALL_EMPLOYEES'), ['mona', 'omar'])
     assert.deepEqual(charged('DEPARTMENT', 'المخازن'), ['omar'])
@@ -416,6 +424,35 @@ describe('the calculation of pay', () => {
     assert.deepEqual(charged('ASSIGNED_ONLY'), [])
     assign('mona', 'CMP-008', { value: 5 })
     assert.deepEqual(charged('ASSIGNED_ONLY'), ['mona'])
+  })
+
+  it('is posted and reversed even if the company has added an account below that of the wages', () => {
+    const wages = getAccountByCode(COMPANY, '321000')
+    const branch = createAccount(ctx, {
+      code: '3210009',
+      name_ar: 'رواتب الفرع',
+      type: 'EXPENSE',
+      parent_id: wages?.id,
+    })
+    assert.equal(getAccountByCode(COMPANY, '321000')?.is_parent, 1)
+    const { id } = post(1)
+    reversePayrollRun(ctx, id, { reason: 'خطأ' })
+    assertBooksAgree('a reversed run')
+    deleteAccount(ctx, branch.id)
+  })
+
+  it('charges the taxes of a department whatever its name, and also if it is deleted and added again', () => {
+    const department = { eligibility_scope: 'DEPARTMENT', eligibility_filter_value: 'المخازن' }
+    updateSalaryComponent(ctx, componentId('CMP-008') ?? '', { ...department, default_value: 2 })
+    updateMaster(ctx, DEPARTMENTS, 'store', { name: 'المستودعات' })
+    assert.deepEqual(taxed(), ['omar'])
+
+    updateSalaryComponent(ctx, componentId('CMP-008') ?? '', { eligibility_filter_value: 'store' })
+    const moveOmar = (id: string | null) => updateEmployee(ctx, 'omar', { department_id: id })
+    moveOmar(null)
+    deleteMaster(ctx, DEPARTMENTS, 'store')
+    moveOmar(createMaster(ctx, DEPARTMENTS, { name: 'المستودعات' }).id)
+    assert.deepEqual(taxed(), ['omar'])
   })
 
   it('ignores expired rates and employees of another run in the month', () => {
