@@ -37,6 +37,9 @@ export const CURRENCY_METADATA: Readonly<Record<string, CurrencyUnits>> = Object
   ]),
 )
 
+/** Currencies without names here that have 1000 minor units. */
+const IN_THOUSANDTHS = ['LYD', 'TND']
+
 /** The names of a currency. A currency without names here is called by its code. */
 export function currencyUnits(code: string): CurrencyUnits {
   const unnamed = {
@@ -46,13 +49,14 @@ export function currencyUnits(code: string): CurrencyUnits {
     majorPl: code,
     minorSg: 'وحدة فرعية',
     minorPl: 'وحدات فرعية',
-    factor: 100,
+    factor: IN_THOUSANDTHS.includes(code) ? 1000 : 100,
   }
   return CURRENCY_METADATA[code] ?? unnamed
 }
 
-/** The number of decimals of amounts, such as 3 for a dinar of 1000 fils. */
-export const currencyDecimals = (code: string): number => Math.log10(currencyUnits(code).factor)
+/** The usual number of decimals of amounts, such as 3 for a dinar of 1000 fils. */
+export const currencyDecimals = (code: unknown): number =>
+  Math.log10(currencyUnits(textOf(code).toUpperCase()).factor)
 
 const EGYPT = ['eg', 'egy']
 

@@ -31,7 +31,7 @@ export type SettingsMap = Readonly<Record<string, unknown>>
 export interface SettingsPart {
   read(companyId: string): SettingsMap
   /** Runs in the transaction of the change, after the texts have been stored. */
-  changed(companyId: string, changes: SettingsMap): void
+  changed(companyId: string, changes: SettingsMap, before: SettingsMap): void
 }
 
 const parts: SettingsPart[] = []
@@ -63,7 +63,7 @@ export function updateCompanySettings(ctx: Ctx, changes: SettingsMap): SettingsM
   db.transaction(() => {
     updateRegion(companyId, changes)
     for (const [key, text] of texts) settings.write(companyId, key, text, 'general')
-    for (const part of parts) part.changed(companyId, changes)
+    for (const part of parts) part.changed(companyId, changes, before)
   })
 
   const after = getCompanySettings(companyId)

@@ -34,12 +34,6 @@ export const DEFAULT_SETTINGS: readonly Setting[] = [
   ['production_prefix', 'PRD-', 'invoicing'],
 ]
 
-/** Amounts have two decimals unless the currency has more, such as the dinar of 1000 fils. */
-export function decimalsOf(currency: string): Setting[] {
-  const decimals = currencyDecimals(currency)
-  return decimals === 2 ? [] : [['number_decimal_places', String(decimals), 'numbers']]
-}
-
 const HEAD_OFFICE = { code: 'HQ-01', name: 'المقر الرئيسي' }
 
 /**
@@ -63,13 +57,17 @@ export function writeCompany({ company, admin, settings }: NewCompany): void {
 
 /** Adds the data that a company needs before its first day of work. */
 export function addInitialData(
-  company: Pick<Company, 'id' | 'address' | 'phone'>,
+  company: Pick<Company, 'id' | 'address' | 'phone' | 'currency'>,
   settings: readonly Setting[] = DEFAULT_SETTINGS,
 ): void {
   db.transaction(() => {
     // Only a new company posts its production, because the ledger of an existing one has no entries for what it
     // has produced so far.
-    addSettings(company.id, [['manufacturing_gl_posting_enabled', 'true', 'manufacturing'], ...settings])
+    addSettings(company.id, [
+      ['manufacturing_gl_posting_enabled', 'true', 'manufacturing'],
+      ['number_decimal_places', String(currencyDecimals(company.currency)), 'numbers'],
+      ...settings,
+    ])
     addHeadOffice(company)
     ensureChart(company.id)
   })

@@ -10,14 +10,7 @@ import { updateRow } from '../db/rows.ts'
 import type { Row } from '../db/sql.ts'
 import { ensureChart } from '../ledger/chart/template.ts'
 import { authenticateAdministrator, companyAdministrators } from './administrators.ts'
-import {
-  addHeadOffice,
-  addSettings,
-  DEFAULT_SETTINGS,
-  decimalsOf,
-  type Setting,
-  writeCompany,
-} from './company.ts'
+import { addHeadOffice, addSettings, DEFAULT_SETTINGS, type Setting, writeCompany } from './company.ts'
 import type { CompanyForm, FirstRunForm } from './requests.ts'
 
 /** The company that a setup has written, and its administrator. */
@@ -70,12 +63,7 @@ export function createCompany({ company: form, admin }: FirstRunForm): WrittenCo
       storage_used_mb: 0,
     },
     admin: { ...admin, id: userId },
-    settings: [
-      ...profileSettings(form),
-      currencySetting(currency),
-      ...decimalsOf(currency),
-      ...FIRST_SETTINGS,
-    ],
+    settings: [...profileSettings(form), currencySetting(currency), ...FIRST_SETTINGS],
   })
   return { companyId: id, userId }
 }

@@ -52,6 +52,22 @@ describe('a sign-up', () => {
     )
   })
 
+  it('gives amounts the decimals of the currency', () => {
+    for (const [currency, decimals] of [
+      ['EGP', '2'],
+      ['kwd', '3'],
+      ['TND', '3'],
+      ['', '2'],
+    ] as const) {
+      const { company } = signUp({
+        email: `office${currency}@example.com`,
+        companyName: `Office ${currency}`,
+        currency,
+      })
+      assert.equal(settings.read(company.id, 'number_decimal_places'), decimals, currency)
+    }
+  })
+
   it('is refused if the same address has created many companies recently', async (t) => {
     process.env.INQUIRY_RATE_LIMIT_DEV_MAX = '2'
     t.after(() => delete process.env.INQUIRY_RATE_LIMIT_DEV_MAX)

@@ -18,7 +18,7 @@ import { ensureRolesAndPermissions } from '../db/permissions.ts'
 import { insertRow, updateRow } from '../db/rows.ts'
 import { Refusal } from '../http/refusal.ts'
 import type { RequestData } from '../http/requestFields.ts'
-import { DEFAULT_SETTINGS, decimalsOf, type NewCompany, type Setting, writeCompany } from './company.ts'
+import { DEFAULT_SETTINGS, type NewCompany, type Setting, writeCompany } from './company.ts'
 import type { Caller } from './requests.ts'
 import { assertMaySignUp, recordSignUp } from './signUpLimit.ts'
 import type { SignUpResult } from './types.ts'
@@ -26,7 +26,6 @@ import type { SignUpResult } from './types.ts'
 const SETTINGS: readonly Setting[] = [
   ['fiscal_year_start', '01-01', 'fiscal'],
   ['date_format', 'DD/MM/YYYY', 'localization'],
-  ['number_decimal_places', '2', 'numbers'],
   ['thousand_separator', ',', 'numbers'],
   ...DEFAULT_SETTINGS,
 ]
@@ -51,7 +50,7 @@ export function registerTenant(sent: RequestData, caller: Caller): SignUpResult 
   const { company, admin, entered } = readSignUp(sent)
   ensureRolesAndPermissions(db)
   db.transaction(() => {
-    writeCompany({ company, admin, settings: [...SETTINGS, ...decimalsOf(company.currency ?? '')] })
+    writeCompany({ company, admin, settings: SETTINGS })
     addWelcomeNotification(company.id, admin.id)
   })
   const { id, name, slug, currency, country } = company

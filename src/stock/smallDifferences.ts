@@ -27,18 +27,20 @@ export function takeAmountToBook(
 ): number {
   const added = round(gap, decimals)
   if (!added && !isEmptied) return 0
-  const waiting =
-    db.get<{ amount: number }>(
-      'SELECT amount FROM stock_fractions WHERE account_id = ? AND fiscal_year_id = ?',
-      account.accountId,
-      account.yearId ?? '',
-    )?.amount ?? 0
+  const waiting = waitingAmount(account)
   const amount = round(waiting + added, decimals)
   const isDue = isEmptied || isLargeEnoughToBook(amount, decimals)
   const left = isDue ? 0 : amount
   if (left !== waiting) storeWaitingAmount(account, left)
   return isDue ? amount : 0
 }
+
+export const waitingAmount = ({ accountId, yearId }: GoodsAccount): number =>
+  db.get<{ amount: number }>(
+    'SELECT amount FROM stock_fractions WHERE account_id = ? AND fiscal_year_id = ?',
+    accountId,
+    yearId ?? '',
+  )?.amount ?? 0
 
 export const isLargeEnoughToBook = (amount: number, decimals: number): boolean =>
   round(Math.abs(amount) * 10 ** decimals, 0) >= MIN_UNITS_TO_BOOK

@@ -14,6 +14,7 @@ import { bookChangeBeforeCount } from './countedGoods.ts'
 import { addMoveToDays, type Count, heldOn, positionOfReversal, undoneQuantityAfter } from './days.ts'
 import { isManualMove } from './documentKinds.ts'
 import { stockInYear } from './reading.ts'
+import './otherDecimals.ts'
 import './settlement.ts'
 import './reassignedMoves.ts'
 import {

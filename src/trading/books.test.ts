@@ -7,6 +7,7 @@ import { TODAY } from '../../tests/company.ts'
 import { COMPANY, ctxOf } from '../../tests/harness.ts'
 import { pick, randomBelow } from '../../tests/random.ts'
 import { restoreDatabaseBeforeEach } from '../../tests/restoredDatabase.ts'
+import { updateCompanySettings } from '../company/companySettings.ts'
 import { bookDecimals, getCompanyLocalizationConfig } from '../company/localization.ts'
 import { settings } from '../company/settings.ts'
 import { fiscalFigures } from '../dashboard/figures.ts'
@@ -370,6 +371,14 @@ for (const decimals of ['2', '3', '1', '0']) {
     assert.deepEqual(db.all(`SELECT * FROM (${left}) WHERE ABS(left) > 0.000001`), [])
   })
 }
+
+it('keeps ledger and stock equal if the company changes from two to three decimals', async () => {
+  trade(ACTIONS)
+  updateCompanySettings(ctx, { number_decimal_places: 3 })
+  await assertReportsAgree()
+  for (const id of documents('purchase_returns', 'POSTED')) cancelReturn(ctx, SIDES.purchases, id, '')
+  await assertReportsAgree()
+})
 
 it('keeps parties, ledger and stock equal while goods are counted', () => {
   const count = () =>
