@@ -25,6 +25,16 @@ if (typeof document !== 'undefined')
     true,
   )
 
+/** Whether the user has typed or chosen what the control shows. Other fields must not replace it then. */
+export const isEntered = (control: Control): boolean => lastTyped.get(control)?.value === control.value
+
+/** Writes a typed value in its usual form, such as 08:15 for 815. It still counts as typed. */
+export function completeTyped(control: Control, value: string): void {
+  const typed = lastTyped.get(control)
+  if (typed) typed.value = value
+  control.value = value
+}
+
 /** Makes a choice, without what it would overwrite. `chosenIn` is any element of the form. */
 export type FillIn = (chosenIn: Element, choose: () => void) => void
 

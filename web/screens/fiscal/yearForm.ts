@@ -12,6 +12,7 @@ import {
   type Html,
   html,
   inputField,
+  isEntered,
   latest,
   openForm,
   readFields,
@@ -146,10 +147,13 @@ export async function openAddFiscalYearModal(): Promise<void> {
 
 const holdsToday = (year: YearFields): boolean => contains(year, getLocalTodayDate())
 
-/** Preselects activating the year only if it contains today, because that affects the whole company. */
+/**
+ * Preselects activating the year only if it contains today, because that affects the whole company. The user's own
+ * choice stays.
+ */
 function preselectActive(form: HTMLFormElement): void {
   const box = form.elements.namedItem('is_active') as HTMLInputElement
-  box.checked = holdsToday(readFields<YearFields>(form))
+  if (!isEntered(box)) box.checked = holdsToday(readFields<YearFields>(form))
 }
 
 /** Loaded here, because the dialog can be opened before the tab has listed the years. */

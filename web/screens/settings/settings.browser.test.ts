@@ -190,8 +190,10 @@ it("saves the company's profile and settings, and does not offer closed fiscal y
   const agree = (dialog: Dialog) => dialog.accept()
   page.on('dialog', agree)
   await page.selectOption('#set-currency', 'KWD')
-  await page.selectOption('#set-decimals', '3')
   await page.fill('#set-tax-rate', '')
+  await press('حفظ الإعدادات')
+  await page.locator('.field:has(#set-tax-rate) .field-error').waitFor()
+  await page.fill('#set-tax-rate', '0')
   await press('حفظ الإعدادات')
   await toast('تم حفظ إعدادات الشركة والعملة والمنطقة الزمنية بنجاح.')
   await waitForValue(activeYear, next.id)
@@ -204,7 +206,7 @@ it("saves the company's profile and settings, and does not offer closed fiscal y
       data.default_tax_rate,
       data.current_fiscal_year_id,
     ],
-    ['KWD', 'Kuwait', '3', '14.0', next.id],
+    ['KWD', 'Kuwait', '3', '0', next.id],
   )
 
   // A colleague changes the fiscal year and a prefix while the tax rate is being edited here.

@@ -11,6 +11,7 @@ import {
   type Html,
   html,
   inputField,
+  isEntered,
   namedChoices,
   openForm,
   pickerField,
@@ -83,10 +84,10 @@ export async function openEditAccountModal(id: string): Promise<void> {
   if (saved) await switchAccTab('accounts')
 }
 
-/** Selects the type of the parent, which is nearly always right. The user can change it. */
+/** Selects the type of the parent, which is nearly always right, unless the user has chosen a type. */
 function selectTypeOf(parent: Account | null): void {
   const type = document.getElementById('type') as HTMLSelectElement
-  if (parent) type.value = parent.type
+  if (parent && !isEntered(type)) type.value = parent.type
 }
 
 /** Cash boxes and bank accounts have one of two categories, on which payments rely. Other categories are free text. */

@@ -2,7 +2,16 @@
 import { contains, type DateRange } from '../../../../core/dates.ts'
 import type { FiscalYear } from '../../../../src/ledger/fiscal/context.ts'
 import type { AccountingPeriod } from '../../../../src/ledger/fiscal/periods.ts'
-import { bidi, callApi, type Failure, html, notice, render, selectOptions } from '../../../kit/index.ts'
+import {
+  bidi,
+  callApi,
+  type Failure,
+  html,
+  isEntered,
+  notice,
+  render,
+  selectOptions,
+} from '../../../kit/index.ts'
 import { rangeOf, rangeText } from '../../fiscal/display.ts'
 import type { DatedKind, Notice } from './datedKinds.ts'
 import { onDayEntered } from './entryDay.ts'
@@ -129,8 +138,11 @@ export class EntryPeriodFields {
     this.#setDay(day)
   }
 
+  /** Moves the date into the chosen period, unless the user has entered a day of it. */
   #moveDay(): void {
-    this.#setDay(this.#kind.moveDay(this.#field('date').value, this.#range, this.#today))
+    const date = this.#field('date')
+    const isKept = isEntered(date) && contains(this.#range, date.value)
+    this.#setDay(isKept ? date.value : this.#kind.moveDay(date.value, this.#range, this.#today))
   }
 
   /** A day outside the period can be entered, but makes the form invalid. */

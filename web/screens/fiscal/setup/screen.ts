@@ -68,13 +68,14 @@ const form = () => setup.view.querySelector('form') as HTMLFormElement
 const place = (id: string) => setup.view.querySelector(`#${id}`) as HTMLElement
 const yearNow = () => readFields<YearFields>(form())
 
-/** Requests new periods for the entered dates. Manual changes to the previous ones are lost. */
+/** Requests new periods for the entered dates. Manual changes to the previous ones are lost, and the user is told. */
 async function updatePreview(): Promise<void> {
   const isLatest = latest(updatePreview)
   const year = yearNow()
   if (!year.start_date || !year.end_date) return refuse('يرجى تحديد تاريخي البداية والنهاية.')
   if (year.start_date > year.end_date)
     return refuse('تاريخ البداية يجب أن يكون مساوياً أو سابقاً لتاريخ النهاية.')
+  if (setup.isEdited) showToast('أُعيد توليد الفترات المحاسبية، وألغى ذلك ما عدّلته فيها يدوياً.', 'warning')
   // The previous periods belong to other dates and must not be saved with these.
   Object.assign(setup, { periods: [], picked: undefined, isEdited: false })
   const answer = await previewPeriods(year)

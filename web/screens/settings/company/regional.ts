@@ -1,5 +1,7 @@
 /** The tab for currency, time zone, formats, number prefixes and the active fiscal year. */
 import { currencies, timezones } from '../../../../core/countries.ts'
+import { currencyDecimals } from '../../../../core/currency.ts'
+import { decimalPlaces } from '../../../../core/numbers.ts'
 import type { CompanyProfile } from '../../../../src/company/profile.ts'
 import type { FiscalYear } from '../../../../src/ledger/fiscal/context.ts'
 import type { OfferedAccount } from '../../../../src/stock/documents/capitalAccount.ts'
@@ -15,6 +17,7 @@ import {
   type Html,
   html,
   inputField,
+  isEntered,
   markIfUnchanged,
   pickFields,
   plainBidi,
@@ -99,7 +102,7 @@ function regionalForm(settings: Settings, capital: readonly OfferedAccount[]): H
   return html`<form class="card" id="tab-regional" novalidate ${act('submit', saveCompanySettings)}>
     <header class="card-header"><h2 class="card-title">الإعدادات الإقليمية والمالية</h2></header>
     <div class="card-body settings-form">
-      <fieldset class="form-section"><legend>العملة والوقت</legend><div class="form-grid">
+      <fieldset class="form-section" ${act('change', offerDecimals)}><legend>العملة والوقت</legend><div class="form-grid">
         ${selectField({ id: 'set-currency', label: 'عملة الشركة', options: selectOptions(currencies(), { stored: currency || 'EGP' }) })}
         ${selectField({ id: 'set-timezone', label: 'المنطقة الزمنية', options: selectOptions(timezones, { stored: timezone || 'Africa/Cairo' }) })}
         ${selectField({ id: 'set-date-format', label: 'صيغة التاريخ', options: selectOptions(DATE_FORMATS, { stored: settings.date_format || 'DD/MM/YYYY' }) })}
@@ -115,7 +118,7 @@ function regionalForm(settings: Settings, capital: readonly OfferedAccount[]): H
         ${selectField({ id: 'set-capital-account', label: 'حساب رأس المال', hint: 'تُقيد عليه الأرصدة الافتتاحية للأصناف.', options: selectOptions(capital, { stored: settings.capital_account_id, storedName: 'الحساب المختار', none: 'يُعرف من دليل الحسابات' }) })}
       </div></fieldset>
       <fieldset class="form-section"><legend>الضريبة وترقيم المستندات</legend><div class="form-grid">
-        ${inputField({ id: 'set-tax-rate', label: 'نسبة الضريبة الافتراضية (%)', type: 'amount', least: 0, value: settings.default_tax_rate ?? '14.0' })}
+        ${inputField({ id: 'set-tax-rate', label: 'نسبة الضريبة الافتراضية (%)', type: 'amount', required: true, least: 0, value: settings.default_tax_rate ?? '14.0' })}
         ${prefix('set-inv-prefix', 'بادئة فواتير المبيعات', settings.invoice_prefix, 'INV-')}
         ${prefix('set-po-prefix', 'بادئة المشتريات', settings.purchase_prefix, 'PO-')}
         ${prefix('set-prd-prefix', 'بادئة أوامر الإنتاج', settings.production_prefix, 'PRD-')}
@@ -123,6 +126,16 @@ function regionalForm(settings: Settings, capital: readonly OfferedAccount[]): H
     </div>
     <footer class="modal-footer"><button type="submit" class="btn btn-primary">حفظ الإعدادات</button></footer>
   </form>`
+}
+
+/** Offers three decimals for a dinar. Fewer than before are never offered, because stored amounts may have them. */
+function offerDecimals({ target, currentTarget }: ActEvent<'change'>): void {
+  const { id, value: currency } = target as HTMLSelectElement
+  const field = currentTarget.querySelector('#set-decimals') as HTMLSelectElement
+  if (id !== 'set-currency' || isEntered(field)) return
+  const decimals = currencyDecimals(currency)
+  const stored = decimalPlaces(shown.number_decimal_places)
+  field.value = String(decimals > 2 ? Math.max(decimals, stored) : stored)
 }
 
 /** Closed years are listed but disabled. */
@@ -156,7 +169,7 @@ const shownYear = (form: HTMLElement): string => readFields<Fields>(form)['set-a
 const yearChosen = ({ currentTarget }: ActEvent<'change'>) =>
   onActiveFiscalYearSelectChange(shownYear(currentTarget))
 
-/** Empty fields get their default values. */
+/** Empty fields get their default values, except for the tax rate, which is required. */
 function readForm(form: HTMLElement) {
   const fields = readFields<Fields>(form)
   const { currentCompany } = session
@@ -166,7 +179,7 @@ function readForm(form: HTMLElement) {
     current_fiscal_year_id: shownYear(form),
     fiscal_year_start: fields['set-fiscal-start'] || '01-01',
     capital_account_id: fields['set-capital-account'],
-    default_tax_rate: fields['set-tax-rate'].trim() || '14.0',
+    default_tax_rate: fields['set-tax-rate'].trim(),
     date_format: fields['set-date-format'] || 'DD/MM/YYYY',
     number_decimal_places: fields['set-decimals'] || '2',
     invoice_prefix: fields['set-inv-prefix'].trim() || 'INV-',
