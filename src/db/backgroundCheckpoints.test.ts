@@ -1,11 +1,12 @@
 import assert from 'node:assert/strict'
-import { copyFileSync, existsSync } from 'node:fs'
+import { copyFileSync, existsSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { it, mock } from 'node:test'
 import { setTimeout as pause } from 'node:timers/promises'
 import { Worker } from 'node:worker_threads'
 import Database from 'better-sqlite3'
 import { waitUntil } from '../../tests/waiting.ts'
+import type { CheckpointRequest } from './backgroundCheckpoints.ts'
 import { Connection } from './connection.ts'
 import { checkpointInBackground, closeDatabase, DEFAULT_DB_DIR, db, getActiveDbPath } from './connections.ts'
 
@@ -52,6 +53,32 @@ it('closing a database during a background checkpoint leaves a complete file tha
     db.get<{ rows: number }>("SELECT COUNT(*) AS rows FROM company_settings WHERE id LIKE 'closed%'")?.rows,
     60,
   )
+})
+
+it('syncs the log while a reader keeps it from being merged, as a long backup does', async () => {
+  const reader = new Database(path, { readonly: true })
+  reader.exec('BEGIN; SELECT 1 FROM companies')
+  write('during the backup')
+  // Runs the thread's own code, and reports the files that it syncs.
+  const script = `
+    const fs = require('node:fs')
+    const { parentPort } = require('node:worker_threads')
+    const { fsyncSync } = fs
+    fs.fsyncSync = (file) => {
+      fsyncSync(file)
+      parentPort.postMessage(fs.fstatSync(file).ino)
+    }
+    require('node:module').syncBuiltinESMExports()
+    import(${JSON.stringify(import.meta.resolve('./checkpointThread.ts'))})`
+  const workerData = new Int32Array(new SharedArrayBuffer(12))
+  const thread = new Worker(script, { eval: true, workerData, execArgv: [] })
+  const synced: number[] = []
+  thread.on('message', (file) => synced.push(file))
+  thread.postMessage({ paths: [path], closings: 0 } satisfies CheckpointRequest)
+  await waitUntil(() => synced.length > 0)
+  assert.deepEqual(synced, [statSync(`${path}-wal`).ino])
+  await thread.terminate()
+  reader.close()
 })
 
 it('closing a database does not hang if the checkpoint thread has ended unexpectedly', async () => {

@@ -244,8 +244,12 @@ export class Connection {
 
   /** Increases the number by which `foreignLog.ts` recognizes the log of another file. */
   numberLog(): void {
-    const number = this.#file.pragma('user_version', { simple: true }) as number
-    this.#file.exec(`PRAGMA user_version = ${number + 1}`)
+    const increase = this.#file.transaction(() => {
+      const number = this.#file.pragma('user_version', { simple: true }) as number
+      this.#file.exec(`PRAGMA user_version = ${number + 1}`)
+    })
+    // The lock comes before the reading. Otherwise another process could increase the number in between, and it would fall.
+    increase.immediate()
     this.#numberedFor = checkpointCount()
   }
 

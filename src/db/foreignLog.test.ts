@@ -1,18 +1,11 @@
 import assert from 'node:assert/strict'
-import {
-  copyFileSync,
-  existsSync,
-  mkdirSync,
-  readdirSync,
-  readFileSync,
-  rmSync,
-  writeFileSync,
-} from 'node:fs'
-import { dirname, join } from 'node:path'
+import fs, { copyFileSync, existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { it, mock } from 'node:test'
+import Database from 'better-sqlite3'
+import { replaceFs } from '../../tests/files.ts'
 import { waitUntil } from '../../tests/waiting.ts'
 import { checkpointCount, startCheckpoint } from './backgroundCheckpoints.ts'
-import { backupFolderOf } from './backupFiles.ts'
 import { Connection } from './connection.ts'
 import { appPaths } from './paths.ts'
 
@@ -46,7 +39,7 @@ const countIn = (path: string) => {
   return rows?.count
 }
 
-it('after a power cut, the log completes its own database and leaves other copies alone', async () => {
+it('after a power cut, the log completes its own database and leaves other copies alone', async (test) => {
   const warn = mock.method(console, 'warn', () => {})
   const yesterday = join(home, 'yesterday.db')
   const { path, left } = await cutPower('books', async (file, merge) => {
@@ -77,21 +70,24 @@ it('after a power cut, the log completes its own database and leaves other copie
     assert.equal(countIn(replaced), count)
     assert.ok(!existsSync(`${replaced}-wal`))
   }
-  const kept = readdirSync(backupFolderOf(path)).filter((name) => name.startsWith('qorvelium_foreign_log_'))
-  assert.equal(kept.length, 2)
+  assert.equal(readdirSync(home).filter((name) => name.includes('-foreign-log-')).length, 2)
 
-  const locked = join(home, 'locked', 'yesterday.db')
-  mkdirSync(dirname(locked))
+  const locked = join(home, 'locked.db')
   copyFileSync(yesterday, locked)
   copyFileSync(logOfLeft, `${locked}-wal`)
-  // The log cannot be moved at the first attempt, as if another program had locked it.
-  writeFileSync(backupFolderOf(locked), '')
-  assert.throws(() => countIn(locked), { code: 'EEXIST' })
-  rmSync(backupFolderOf(locked))
+  // As if another program had locked the log.
+  const { renameSync } = fs
+  replaceFs(test, {
+    renameSync: () => {
+      throw new Error('locked')
+    },
+  })
+  assert.throws(() => countIn(locked), /locked/)
+  replaceFs(test, { renameSync })
   assert.equal(countIn(locked), 10)
 })
 
-it('a log is applied even if the program was killed while it wrote the last frame', async () => {
+it('a log is applied even if the last frame or the first page of the database was only half written', async () => {
   const { left } = await cutPower('killed', async (file, merge) => {
     write(file, 10)
     await merge()
@@ -102,5 +98,32 @@ it('a log is applied even if the program was killed while it wrote the last fram
   const log = readFileSync(`${left}-wal`)
   // SQLite writes the header of a frame first. Until the page follows, an older one is in its place.
   writeFileSync(`${left}-wal`, log.fill(0, log.length - 4096))
-  assert.equal(countIn(left), 30)
+  const damaged = join(home, 'damaged.db')
+  for (const part of ['', '-wal']) copyFileSync(left + part, damaged + part)
+  writeFileSync(damaged, Buffer.alloc(4096), { flag: 'r+' })
+  assert.deepEqual([countIn(left), countIn(damaged)], [30, 30])
+})
+
+it('the number of a log never falls, even if two processes write at once', () => {
+  const path = join(home, 'shared.db')
+  const [file, other] = [
+    new Connection(path, ['journal_mode = WAL']),
+    new Connection(path, ['busy_timeout = 0']),
+  ]
+  const { pragma } = Database.prototype
+  const read = mock.method(
+    Database.prototype,
+    'pragma',
+    function (this: Database.Database, sql: string, options?: Database.PragmaOptions) {
+      const result = pragma.call(this, sql, options)
+      read.mock.restore()
+      // The other process has to wait until the number that was read here is increased.
+      assert.throws(() => other.numberLog(), { code: 'SQLITE_BUSY' })
+      return result
+    },
+  )
+  file.numberLog()
+  assert.equal(read.mock.callCount(), 1)
+  other.close()
+  file.close()
 })

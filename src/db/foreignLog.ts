@@ -4,12 +4,11 @@
  * increases a number in the first page, `user_version`. The log then contains this page. The database that it continues has
  * one of the numbers in the log, or the one before them.
  */
-import { closeSync, existsSync, mkdirSync, openSync, readSync, renameSync, rmSync } from 'node:fs'
-import { join } from 'node:path'
+import { closeSync, existsSync, openSync, readSync, renameSync, rmSync } from 'node:fs'
 import { isMainThread } from 'node:worker_threads'
-import { backupFolderOf } from './backupFiles.ts'
 import { nativePathOf } from './files.ts'
 
+const DATABASE_MARK = 'SQLite format 3\0'
 const USER_VERSION_OFFSET = 60
 const LOG_HEADER_BYTES = 32
 const FRAME_HEADER_BYTES = 24
@@ -20,16 +19,16 @@ const FRAME_HEADER_BYTES = 24
  */
 const opened = new Set<string>()
 
-/** Moves the log to the backups if it belongs to another state of the database than the one that lies beside it. */
+/** Renames the log if it belongs to another state of the database than the one that lies beside it. */
 export function setAsideForeignLog(file: string): void {
   if (!isMainThread || !existsSync(file) || opened.has(nativePathOf(file))) return
   const log = `${file}-wal`
-  if (existsSync(log)) moveIfForeign(log, file)
-  // Not earlier: if another program has locked the log for a moment, the next attempt has to move it.
+  if (existsSync(log)) renameIfForeign(log, file)
+  // Not earlier: if another program has locked the log for a moment, the next attempt has to rename it.
   opened.add(nativePathOf(file))
 }
 
-function moveIfForeign(log: string, file: string): void {
+function renameIfForeign(log: string, file: string): void {
   // Another program may be writing meanwhile, and numbers only grow. So the database is read before and after the log.
   const before = read(file, numberInDatabase)
   const numbers = read(log, numbersInLog)
@@ -37,10 +36,10 @@ function moveIfForeign(log: string, file: string): void {
   const isOlder = after < (numbers[0] ?? Number.NaN) - 1
   const isNewer = before > (numbers.at(-1) ?? Number.NaN)
   if (!isOlder && !isNewer) return
-  const kept = join(backupFolderOf(file), `qorvelium_foreign_log_${Date.now()}.wal`)
-  console.warn(`[Database] The log of another file lies beside "${file}". It is now "${kept}".`)
-  mkdirSync(backupFolderOf(file), { recursive: true })
+  // In the same folder, because the backups can lie on another drive, to which no file can be renamed.
+  const kept = `${file}-foreign-log-${Date.now()}`
   renameSync(log, kept)
+  console.warn(`[Database] The log of another file lay beside "${file}". It is now "${kept}".`)
   rmSync(`${file}-shm`, { force: true })
 }
 
@@ -59,7 +58,12 @@ function read<T>(file: string, find: (bytes: Reader) => T): T {
   }
 }
 
-const numberInDatabase = (bytes: Reader): number => bytes(USER_VERSION_OFFSET, 4)?.readInt32BE() ?? Number.NaN
+/** `NaN` if the first page is damaged. The log can then hold its only sound copy, so it must stay. */
+function numberInDatabase(bytes: Reader): number {
+  const header = bytes(0, USER_VERSION_OFFSET + 4)
+  const isSound = header?.toString('latin1', 0, DATABASE_MARK.length) === DATABASE_MARK
+  return isSound ? header.readInt32BE(USER_VERSION_OFFSET) : Number.NaN
+}
 
 /** The numbers in all copies of the first page. Empty if there are none, or if SQLite begins the log anew meanwhile. */
 function numbersInLog(bytes: Reader): number[] {
