@@ -220,6 +220,13 @@ export function flushFile(file: string): void {
   }
 }
 
+/** Copies a file and waits until the copy survives a power cut. */
+export function copyFile(from: string, to: string): void {
+  retryWhileLocked(() => copyFileSync(from, to))
+  // Only a writable file can be flushed on Windows, and a copy is as protected as the original.
+  if (statSync(from).mode & 0o200) flushFile(to)
+}
+
 /** The SHA-256 of a file, or undefined if it does not exist. */
 export function computeFileHash(file: string): string | undefined {
   if (!existsSync(file)) return undefined
@@ -247,7 +254,7 @@ export function copyDirectorySync(source: string, destination: string): void {
     const entry = statSync(from)
     if (entry.isDirectory()) copyDirectorySync(from, to)
     else if (SQLITE_SIDE_FILE.test(name)) continue
-    else retryWhileLocked(() => copyFileSync(from, to))
+    else copyFile(from, to)
     retryWhileLocked(() => utimesSync(to, entry.atime, entry.mtime))
   }
 }

@@ -1,10 +1,12 @@
 import assert from 'node:assert/strict'
 import fs from 'node:fs'
+import { join } from 'node:path'
 import { it } from 'node:test'
 import { replaceFs } from '../../tests/files.ts'
 import { installationKey } from './keys.ts'
+import { appPaths } from './paths.ts'
 
-it('does not take the empty file that a full disk has left for a key', (test) => {
+it('does not take the empty file that a full disk or a power cut has left for a key', (test) => {
   const { writeFileSync } = fs
   replaceFs(test, {
     writeFileSync: (file: string) => {
@@ -14,5 +16,10 @@ it('does not take the empty file that a full disk has left for a key', (test) =>
   })
   assert.throws(() => installationKey('approval'), /no space left/)
   replaceFs(test, { writeFileSync })
-  assert.match(installationKey('approval'), /^[\da-f]{64}$/)
+  const key = installationKey('approval')
+  assert.match(key, /^[\da-f]{64}$/)
+  writeFileSync(join(appPaths().dataDir, 'keys', 'approval.key'), '')
+  const next = installationKey('approval')
+  assert.match(next, /^[\da-f]{64}$/)
+  assert.notEqual(next, key)
 })

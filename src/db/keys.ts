@@ -14,10 +14,12 @@ export function installationKey(name: string): string {
   const file = join(folder, `${name}.key`)
   const known = readIfExists(file)
   if (known) return known
+  // After a power cut, the file can be there without its content.
+  if (known === '') rmSync(file)
   mkdirSync(folder, { recursive: true, mode: 0o700 })
   try {
     // If another process has created the key in the meantime, that key is used.
-    writeFileSync(file, randomBytes(32).toString('hex'), { mode: 0o600, flag: 'wx' })
+    writeFileSync(file, randomBytes(32).toString('hex'), { mode: 0o600, flag: 'wx', flush: true })
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== 'EEXIST') {
       // A full disk leaves an empty file, which would pass for the key from then on.
@@ -28,11 +30,11 @@ export function installationKey(name: string): string {
   return textIn(file)
 }
 
-function readIfExists(file: string): string {
+function readIfExists(file: string): string | undefined {
   try {
     return textIn(file)
   } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return ''
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return undefined
     throw error
   }
 }

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { spawn, spawnSync } from 'node:child_process'
 import { once } from 'node:events'
-import {
+import fs, {
   existsSync,
   mkdirSync,
   readdirSync,
@@ -13,6 +13,7 @@ import {
 } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { before, beforeEach, describe, it, mock } from 'node:test'
+import { replaceFs } from '../../tests/files.ts'
 import { Connection } from './connection.ts'
 import { db } from './connections.ts'
 import { dataConfigService, MOVED_NOTICE } from './dataLocation.ts'
@@ -135,6 +136,32 @@ describe('a move of the data', () => {
     rmSync(configFile)
     assert.equal(opened(), dbFileOf(target))
     dataConfigService.saveConfigStrictly({})
+  })
+
+  it('is on the disk before config.json names the new folder, so that it survives a power cut', (test) => {
+    const { openSync, fsyncSync, renameSync } = fs
+    const opened = new Map<number, string>()
+    const flushed = new Set<string | undefined>()
+    let flushedBefore: typeof flushed | undefined
+    replaceFs(test, {
+      openSync: (path: string, flags: string) => {
+        const file = openSync(path, flags)
+        opened.set(file, path)
+        return file
+      },
+      fsyncSync: (file: number) => {
+        fsyncSync(file)
+        flushed.add(opened.get(file))
+      },
+      renameSync: (from: string, to: string) => {
+        if (to === configFile) flushedBefore = new Set(flushed)
+        renameSync(from, to)
+      },
+    })
+    write(join(dataConfigService.getDataPath(), 'documents', 'contract.pdf'), 'scan')
+    migrateDataDirectory(target)
+    for (const file of [dbFileOf(target), join(target, 'documents', 'contract.pdf')])
+      assert.ok(flushedBefore?.has(file), file)
   })
 
   it('backs up the database of another company in the target folder, including the content of its log', () => {

@@ -10,6 +10,7 @@ import {
   comparablePathOf,
   computeFileHash,
   copyDirectorySync,
+  copyFile,
   explainFileError,
   normalizeTypedPath,
   retryWhileLocked,
@@ -76,7 +77,7 @@ function move(oldPath: string, newPath: string): string | null {
   backUpDatabase(oldFile, join(oldPath, 'backups'))
 
   for (const name of DATA_FOLDERS) copyDirectorySync(join(oldPath, name), join(newPath, name))
-  if (existsSync(oldFile) && !existsSync(newFile)) retryWhileLocked(() => copyFileSync(oldFile, newFile))
+  if (existsSync(oldFile) && !existsSync(newFile)) copyFile(oldFile, newFile)
   const verifiedChecksum = verify(oldFile, newFile)
 
   const record = { migratedAt: nowUtc(), fromPath: oldPath, toPath: newPath, verifiedChecksum }
@@ -101,8 +102,7 @@ function backUpReplacedDatabase(file: string, backups: string): void {
   if (isOpenElsewhere(file)) refuseOpenFile()
   const kept = join(backups, `replaced_database_${Date.now()}.bak`)
   if (existsSync(file) && lastWrite) {
-    for (const part of ['', '-wal'])
-      if (existsSync(file + part)) retryWhileLocked(() => copyFileSync(file + part, kept + part))
+    for (const part of ['', '-wal']) if (existsSync(file + part)) copyFile(file + part, kept + part)
     retryWhileLocked(() => utimesSync(kept, lastWrite, lastWrite))
   }
   for (const part of ['-wal', '-shm']) retryWhileLocked(() => rmSync(file + part, { force: true }))

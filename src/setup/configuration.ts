@@ -1,6 +1,7 @@
 import { nowUtc } from '../../core/dates.ts'
 import type { Company } from '../access/types.ts'
 import { settings } from '../company/settings.ts'
+import { db } from '../db/connections.ts'
 import { type DataConfig, dataConfigService } from '../db/dataLocation.ts'
 import { explainFileError } from '../db/files.ts'
 import { Refusal } from '../http/refusal.ts'
@@ -33,6 +34,8 @@ export function markConfigured(
   { dataPath, isOwner }: { dataPath: string; isOwner: boolean },
 ): void {
   if (isOwner) settings.write(company.id, 'setup_completed', 'true', 'system')
+  // After a power cut, config.json would otherwise name a new folder whose database had not reached the disk yet.
+  db.checkpointWal()
   try {
     dataConfigService.saveConfigStrictly({ ...ownedBy(company), dataPath, configuredAt: nowUtc() })
     if (dataConfigService.loadConfig().activeCompanyId !== company.id) throw new Error('config.json')

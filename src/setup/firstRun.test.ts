@@ -1,8 +1,9 @@
 import assert from 'node:assert/strict'
-import { copyFileSync, mkdirSync, rmSync, writeFileSync } from 'node:fs'
+import fs, { copyFileSync, mkdirSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { beforeEach, describe, it } from 'node:test'
 import { ADMIN, COMPANY, PASSWORD } from '../../tests/company.ts'
+import { replaceFs } from '../../tests/files.ts'
 import { getSession } from '../access/sessions.ts'
 import type { SessionDetails } from '../access/types.ts'
 import { settings } from '../company/settings.ts'
@@ -59,6 +60,21 @@ function resetServer(): void {
 beforeEach(resetServer)
 
 describe('a first run', () => {
+  it('has the company on the disk before config.json names its folder, so that it survives a power cut', (test) => {
+    const { renameSync } = fs
+    const atThatTime = folder('at that time.db')
+    replaceFs(test, {
+      renameSync: (from: string, to: string) => {
+        // Without the log, which is not on the disk yet.
+        if (to === configFile) copyFileSync(db.getActivePath(), atThatTime)
+        renameSync(from, to)
+      },
+    })
+    const { company } = run('on the disk')
+    db.switchPath(atThatTime)
+    assert.equal(count('branches', company.id), 1)
+  })
+
   it('creates a company in which its administrator can work at once and after the next start', () => {
     const { token, company, user, recovered, dataPath } = run('ofoq')
     assert.deepEqual(

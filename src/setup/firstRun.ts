@@ -2,7 +2,7 @@ import { assertCompanyOpen } from '../access/companies.ts'
 import { REAL_COMPANY, REGISTERED_COMPANY } from '../access/signIn.ts'
 import type { Company, SessionUser } from '../access/types.ts'
 import { logAudit } from '../audit/recorder.ts'
-import { checkpointInBackground, db, hasOwnPlatformFile } from '../db/connections.ts'
+import { db, hasOwnPlatformFile } from '../db/connections.ts'
 import { companyDbPath } from '../db/dataLocation.ts'
 import { replaceCompanyDatabase } from '../db/exchange.ts'
 import { hasTable } from '../db/schema.ts'
@@ -64,7 +64,6 @@ function setUp(form: FirstRunForm, { dataPath, force }: SetupTarget, caller: Cal
     newValues: { companyName: company.name, currency: company.currency, dataPath, verified: true },
     ...caller,
   })
-  checkpointInBackground()
   return {
     success: true,
     verified: true,

@@ -2,7 +2,7 @@ import { assertCompanyOpen } from '../access/companies.ts'
 import { addUsersCreatedBySupport } from '../access/companyCopies.ts'
 import type { Company } from '../access/types.ts'
 import { deleteCompanies } from '../db/companyDeletion.ts'
-import { checkpointInBackground, db, hasOwnPlatformFile } from '../db/connections.ts'
+import { db, hasOwnPlatformFile } from '../db/connections.ts'
 import { companyDbPath, dataConfigService } from '../db/dataLocation.ts'
 import { replaceCompanyDatabase } from '../db/exchange.ts'
 import { migrateDataDirectory } from '../db/relocation.ts'
@@ -30,12 +30,10 @@ export function reopenCompany(sent: RequestData, caller: Caller): ResumeResult {
     assertCompanyOpen(company)
     addUsersCreatedBySupport(company.id)
     const administrator = authenticateFor(company, recordOf(sent.admin))
-    const opened = completeResume(
+    return completeResume(
       { company, administrator, dataPath: mustMoveOut ? moveOut(folder) : folder },
       caller,
     )
-    checkpointInBackground()
-    return opened
   })
 }
 

@@ -245,7 +245,7 @@ function ensureFolder(folder: string): string {
 }
 
 function readOrCreateSalt(file: string): Buffer {
-  if (!existsSync(file)) writeFileSync(file, randomBytes(32), { mode: 0o600 })
+  if (!existsSync(file)) writeFileSync(file, randomBytes(32), { mode: 0o600, flush: true })
   return readFileSync(file)
 }
 
