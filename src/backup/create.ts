@@ -1,5 +1,5 @@
 import { existsSync, renameSync, statSync, utimesSync } from 'node:fs'
-import { basename, dirname, isAbsolute, join, resolve } from 'node:path'
+import { basename, dirname, isAbsolute, resolve } from 'node:path'
 import Database from 'better-sqlite3'
 import { isolateLeftToRight } from '../../core/text.ts'
 import { Connection } from '../db/connection.ts'
@@ -18,7 +18,7 @@ import { Refusal } from '../http/refusal.ts'
 import { type BackupMetadata, PACKAGE_FORMAT, writePackage } from './package.ts'
 import {
   attachmentsDir,
-  generateSuggestedFilename,
+  freeBackupFile,
   getDefaultBackupDir,
   isInUse,
   partFileOf,
@@ -110,7 +110,7 @@ function resolveDestination(named: string, live: string): string {
   if (destination && !isAbsolute(destination))
     throw new Refusal('يرجى تحديد المسار الكامل لحفظ النسخة الاحتياطية، بدءاً من القرص أو المجلد الرئيسي.')
   const chosen = resolve(destination || getDefaultBackupDir(live))
-  const file = statOf(chosen)?.isDirectory() ? join(chosen, generateSuggestedFilename()) : chosen
+  const file = !destination || statOf(chosen)?.isDirectory() ? freeBackupFile(chosen) : chosen
   assertReplaceable(file, live)
   try {
     assertWritable(dirname(file), '.qorvelium_write_test_', 'write_test')

@@ -1,6 +1,6 @@
 /**
  * Kills a restore at each of its steps and checks that the next start finds either the old data or the
- * restored data.
+ * restored data, and does not take them for an old copy of the books.
  */
 import assert from 'node:assert/strict'
 import { execFileSync, spawnSync } from 'node:child_process'
@@ -9,9 +9,11 @@ import { syncBuiltinESMExports } from 'node:module'
 import { availableParallelism } from 'node:os'
 import { join } from 'node:path'
 import { it } from 'node:test'
-import { ADMIN, COMPANY } from '../../tests/company.ts'
+import { ADMIN, COMPANY, PASSWORD } from '../../tests/company.ts'
 import { notOnWindows } from '../../tests/platform.ts'
 import { signIn } from '../../tests/users.ts'
+import { recordLastWork } from '../access/latestBooks.ts'
+import { logAudit } from '../audit/recorder.ts'
 import { Connection } from '../db/connection.ts'
 import { db } from '../db/connections.ts'
 import { insertRow } from '../db/rows.ts'
@@ -77,8 +79,19 @@ function booksIn(file: string) {
   }
 }
 
+/** The folder with the books, beside that of the program's own data. */
+const booksOf = (place: string) => join(place, 'books', 'database')
+const environmentOf = (place: string) => ({
+  QORVELIUM_HOME: place,
+  QORVELIUM_DATA_DIR: join(place, 'books'),
+})
+
 if (DEATHS) {
   writeBooks(OLD.name, OLD.customers)
+  recordLastWork()
+  // Work that the backup lacks.
+  logAudit({ companyId: COMPANY, action: 'CUSTOMER_CREATED', module: 'SALES', entityType: 'Customer' })
+  recordLastWork()
   const saveLastState = saveStates(DEATHS)
   restoreBackup(BACKUP)
   saveLastState()
@@ -98,20 +111,25 @@ if (DEATHS) {
     const states = join(home, 'killed')
     fs.mkdirSync(states)
     fs.cpSync(join(home, 'data'), join(place, 'data'), { recursive: true })
-    const env = { ...process.env, QORVELIUM_HOME: place, DEATHS: states, BACKUP: filePath }
+    fs.cpSync(join(home, 'data', 'qorvelium.db'), join(booksOf(place), 'qorvelium.db'))
+    const env = { ...process.env, ...environmentOf(place), DEATHS: states, BACKUP: filePath }
     execFileSync(process.execPath, [import.meta.filename], { env, stdio: 'ignore' })
 
     /** Starts a server on the disk as it was left at a step, and returns the data that it finds. */
     const dataAfterKillAt = async (step: number) => {
       const place = join(states, String(step))
-      const server = await startServer({ QORVELIUM_HOME: place })
+      const server = await startServer(environmentOf(place))
       const { data } = await server.api<{ company: { name: string } }>('GET', 'lan/status', undefined, null)
+      const admin = { companyEmail: 'info@nile.example.com', username: 'admin', password: PASSWORD }
+      const { success, data: question } = await server.api('POST', 'setup/books', admin, null)
       await server.stop()
-      const books = booksIn(join(place, 'data', 'qorvelium.db'))
+      assert.deepEqual([success, question], [true, null], `asked for the books at step ${step}`)
+      const books = booksIn(join(booksOf(place), 'qorvelium.db'))
       assert.equal(data.company.name, books?.name)
-      assert.deepEqual(fs.readdirSync(join(place, 'data')).sort(), ['backups', 'qorvelium.db'])
-      for (const name of fs.readdirSync(join(place, 'data', 'backups')))
-        assert.deepEqual(booksIn(join(place, 'data', 'backups', name)), OLD, `safety copy at step ${step}`)
+      assert.deepEqual(fs.readdirSync(booksOf(place)).sort(), ['backups', 'qorvelium.db'])
+      const copies = join(booksOf(place), 'backups')
+      for (const name of fs.readdirSync(copies))
+        assert.deepEqual(booksIn(join(copies, name)), OLD, `safety copy at step ${step}`)
       return books
     }
 

@@ -147,8 +147,8 @@ describe('a package', () => {
   })
 })
 
-it('a safety backup never replaces an earlier one', () => {
-  const files = [1, 2, 3].map(() => createSafetyBackup('test').filePath)
+it('a backup without a chosen name never replaces an earlier one', () => {
+  const files = [createSafetyBackup('test'), createBackup(), createBackup()].map(({ filePath }) => filePath)
   assert.equal(new Set(files).size, 3)
   for (const file of files) assert.ok(existsSync(file))
 })

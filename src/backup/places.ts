@@ -41,14 +41,10 @@ export const BEFORE_UPDATE = 'QORVELIUM_BeforeUpdate_v'
 export const generateSuggestedFilename = (): string =>
   `QORVELIUM_Backup_${localTime(new Date(), 'second')}${PACKAGE_EXTENSION}`
 
-/**
- * A file for a backup that replaces no earlier one: if two companies are deleted in the same second, both backups are
- * kept.
- */
-export function freeBackupFile(): string {
+/** A file for a backup that replaces no earlier one, even if both are made in the same second. */
+export function freeBackupFile(folder: string): string {
   const name = generateSuggestedFilename().slice(0, -PACKAGE_EXTENSION.length)
-  const fileOf = (count: number) =>
-    join(getDefaultBackupDir(), `${name}${count > 1 ? `_${count}` : ''}${PACKAGE_EXTENSION}`)
+  const fileOf = (count: number) => join(folder, `${name}${count > 1 ? `_${count}` : ''}${PACKAGE_EXTENSION}`)
   let count = 1
   while (existsSync(fileOf(count))) count++
   return fileOf(count)

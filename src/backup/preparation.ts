@@ -166,6 +166,7 @@ function unpackAttachments(file: string, attachments: OpenedBackup['attachments'
     const name = path.split(/[\\/]/).at(-1) ?? ''
     try {
       writeInParts(join(folder, name), decoded(file, encodedText(content) ?? ''))
+      flushFile(join(folder, name))
     } catch (error) {
       console.warn(`[BackupManager] Attachment "${name}" not restored:`, (error as Error).message)
     }

@@ -2,16 +2,7 @@
  * Restores a backup. The live files are replaced only when the new ones are complete, and come back if that
  * fails.
  */
-import {
-  copyFileSync,
-  existsSync,
-  linkSync,
-  mkdirSync,
-  readdirSync,
-  renameSync,
-  rmSync,
-  statSync,
-} from 'node:fs'
+import { existsSync, linkSync, mkdirSync, readdirSync, renameSync, rmSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { companiesWithBooks, deleteUsersMissingInBooks } from '../access/companyCopies.ts'
 import { acceptOpenBooks, expectOtherBooks } from '../access/latestBooks.ts'
@@ -20,7 +11,7 @@ import { restoreMissingActions } from '../audit/backOffice.ts'
 import { db } from '../db/connections.ts'
 import { renumberDatabase } from '../db/databaseNumber.ts'
 import { replaceCompanyDatabase } from '../db/exchange.ts'
-import { explainFileError, flushFile, retryWhileLocked } from '../db/files.ts'
+import { copyFile, explainFileError, flushFile, retryWhileLocked } from '../db/files.ts'
 import { preserveFilings } from '../einvoice/restored.ts'
 import { broadcast } from '../http/events.ts'
 import { Refusal } from '../http/refusal.ts'
@@ -142,8 +133,7 @@ function rollBack(live: string, copyTarget: string, safetyCopy: string, reason: 
 /** If the disk has no room for another copy, the safety copy itself is put back. */
 function copyIfPossible(safetyCopy: string, copy: string): string {
   try {
-    retryWhileLocked(() => copyFileSync(safetyCopy, copy))
-    flushFile(copy)
+    copyFile(safetyCopy, copy)
     return copy
   } catch {
     return safetyCopy
@@ -161,8 +151,7 @@ function copyLiveDatabase(live: string, target: string): void {
   try {
     linkSync(live, target)
   } catch {
-    retryWhileLocked(() => copyFileSync(live, target))
-    flushFile(target)
+    copyFile(live, target)
   }
   if (statSync(target).size === 0) throw new Error('حجم ملف النسخة الاحتياطية الاحترازية صفر.')
 }

@@ -2,11 +2,11 @@ import { join } from 'node:path'
 import { db } from '../db/connections.ts'
 import { recordedVersion, setSafetyCopyFunction } from '../db/migrations/engine.ts'
 import { type BackupCreationResult, createBackup } from './create.ts'
-import { BEFORE_UPDATE, freeBackupFile, getDefaultBackupDir, PACKAGE_EXTENSION } from './places.ts'
+import { BEFORE_UPDATE, getDefaultBackupDir, PACKAGE_EXTENSION } from './places.ts'
 
 /** Creates a backup before something that cannot be undone. */
 export function createSafetyBackup(reason = 'manual'): BackupCreationResult {
-  const backup = createBackup(freeBackupFile())
+  const backup = createBackup()
   console.log(`[Backup] Safety backup (${reason}): ${backup.filePath}`)
   return backup
 }

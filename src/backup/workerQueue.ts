@@ -11,7 +11,6 @@ import { Worker } from 'node:worker_threads'
 import { db } from '../db/connections.ts'
 import { Refusal } from '../http/refusal.ts'
 import type { BackupCreationResult } from './create.ts'
-import { freeBackupFile } from './places.ts'
 import { completeRestore, type RestoreResult } from './restore.ts'
 import { type BackupProgress, type Operation, progressOf, type Stage } from './stages.ts'
 import type { BackupValidationResult } from './validate.ts'
@@ -35,12 +34,9 @@ export function getProgress(): BackupProgress | null {
 export const createBackupInWorker = (destination = ''): Promise<BackupCreationResult> =>
   runExclusively('backup', () => runInWorker('createBackup', destination, db.getActivePath()))
 
-/**
- * Creates a backup that replaces no earlier one, before something that cannot be undone. Only for work that already
- * runs exclusively.
- */
+/** Creates a backup before something that cannot be undone. Only for work that already runs exclusively. */
 export const createSafetyBackupInWorker = (): Promise<BackupCreationResult> =>
-  runInWorker('createBackup', freeBackupFile(), db.getActivePath())
+  runInWorker('createBackup', '', db.getActivePath())
 
 /** Runs `validateForRestore` in the worker thread. */
 export const validateBackupInWorker = (file: string, password = ''): Promise<BackupValidationResult> =>
