@@ -64,8 +64,9 @@ export const withoutDirectionMarks = (text: string): string => text.replace(DIRE
 
 /**
  * Normalizes a text for searching: unifies letter variants and digits, and removes vowel signs and
- * stretching. White space of any kind and length counts as one blank, and as none between digits, as in a
- * telephone number. Pages call this function; the database offers it as the SQL function `folded`.
+ * stretching. White space of any kind and length counts as one blank. It counts as none between digits, as in a
+ * telephone number, and between a number and its Arabic unit, so that "5كيلو" finds "5 كيلو". Pages call this function; the
+ * database offers it as the SQL function `folded`.
  */
 export function normalizeArabic(value: unknown): string {
   return latinDigits(withoutDirectionMarks(String(value ?? '')))
@@ -76,7 +77,7 @@ export function normalizeArabic(value: unknown): string {
     .replace(/ؤ/g, 'و')
     .replace(/ة/g, 'ه')
     .replace(/\s+/g, ' ')
-    .replace(/(?<=\d) (?=\d)/g, '')
+    .replace(/(?<=\d) (?=[\d\u0621-\u064A])/g, '')
     .trim()
 }
 

@@ -16,6 +16,7 @@ it('marks matches regardless of how Arabic letters are spelled', () => {
     ['A<b> ab', 'AB', 'A&lt;b&gt; <mark>ab</mark>'],
     ['أبجد', '  ', 'أبجد'],
     ['هاتف 010 1234', '01012', 'هاتف <mark>010 12</mark>34'],
+    ['زيت ١ لتر', '1لتر', 'زيت <mark>١ لتر</mark>'],
   ] as const
   for (const [text, query, expected] of cases)
     assert.equal(`${highlight(text, searchWords(query))}`, expected, query)

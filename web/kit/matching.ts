@@ -1,4 +1,4 @@
-import { keepLatinNames, normalizeArabic } from '../../core/text.ts'
+import { hasArabicLetter, keepLatinNames, normalizeArabic } from '../../core/text.ts'
 import { type Html, html } from './html.ts'
 
 /** The texts of a row that a search compares, normalised. */
@@ -85,8 +85,9 @@ function markedLetters(letters: readonly string[], words: readonly string[]): bo
   const origins: number[] = []
   const isDigit = (letter = '') => /\p{Nd}/u.test(letter)
   letters.forEach((letter, i) => {
-    const isInNumber = isDigit(letters[i - 1]) && isDigit(letters[i + 1])
-    const form = /\s/.test(letter) ? (isInNumber ? '' : ' ') : normalizeArabic(letter)
+    const next = letters[i + 1]
+    const isDropped = isDigit(letters[i - 1]) && (isDigit(next) || hasArabicLetter(next ?? ''))
+    const form = /\s/.test(letter) ? (isDropped ? '' : ' ') : normalizeArabic(letter)
     compared += form
     for (let n = 0; n < form.length; n++) origins.push(i)
   })
