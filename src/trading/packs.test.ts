@@ -4,6 +4,7 @@ import { it } from 'node:test'
 import { assertBooksAgree, assertStockAgrees } from '../../tests/books.ts'
 import { COMPANY, ctxOf } from '../../tests/harness.ts'
 import { pick, randomBelow } from '../../tests/random.ts'
+import { db } from '../db/connections.ts'
 import type { RequestData } from '../http/requestFields.ts'
 import { seedDefaultAccounts } from '../ledger/chart/template.ts'
 import { createFiscalYear } from '../ledger/fiscal/years.ts'
@@ -159,6 +160,19 @@ it('a returned pack has the size that it had on its invoice', () => {
   )
   assert.equal(giveBack(sales, sold, 1).total_amount, 90)
   assert.equal(held(tea), 108)
+})
+
+it('the notes of stock moves give the content of a pack in the unit of the product', () => {
+  const rice = packed('شيكارة', 50, { unit: 'kg' })
+  const items = [{ productId: rice, quantity: 3, unit: 'شيكارة', unitCost: 1100 }]
+  const head = { docType: 'RECEIPT', documentDate: '2026-03-01', destinationWarehouseId: warehouse }
+  const received = createDocument(ctx, { ...head, items })
+  postDocument(ctx, received.id)
+  for (const { id } of [received, ...[purchases, sales].map((side) => trade(side, rice, 3, 1200, 'شيكارة'))])
+    assert.match(
+      String(db.get<{ notes: string }>('SELECT notes FROM stock_moves WHERE reference_id = ?', id)?.notes),
+      / \(3 شيكارة = 150 كيلو جرام\)$/,
+    )
 })
 
 it('the cost of a pack follows from that of its pieces unless a user sets it', () => {

@@ -1,5 +1,6 @@
 import { round } from '../../../core/numbers.ts'
 import { baseQuantityOf, unitName } from '../../../core/units.ts'
+import { db } from '../../db/connections.ts'
 import { updateRow } from '../../db/rows.ts'
 import type { Ctx } from '../../http/context.ts'
 import { quantityLeaving } from '../../stock/lastPack.ts'
@@ -73,7 +74,9 @@ export function moveLine(ctx: Ctx, invoice: Invoice, line: GoodsLine, move: Good
 }
 
 /** For a line counted in packs, the quantity as text: " (2 كرتونة = 24 قطعة)". */
-export function packsIn(line: InvoiceLine): string {
+export function packsIn(line: GoodsLine): string {
   if (!(line.conversion_factor > 1)) return ''
-  return ` (${line.quantity} ${unitName(line.unit || 'عبوة')} = ${quantityOf(line)} قطعة)`
+  const product = db.get<{ unit: string }>('SELECT unit FROM products WHERE id = ?', line.product_id)
+  const inBaseUnits = `${quantityOf(line)} ${unitName(product?.unit || 'قطعة')}`
+  return ` (${line.quantity} ${unitName(line.unit || 'عبوة')} = ${inBaseUnits})`
 }

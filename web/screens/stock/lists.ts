@@ -39,10 +39,10 @@ const total = (rows: readonly ProductAnswer[], of: (row: ProductAnswer) => numbe
 const hasPack = ({ pack_unit, pieces_per_pack }: ProductAnswer): boolean =>
   Boolean(pack_unit) && pieces_per_pack > 1
 
-/** The stock in whole packs, with the remaining pieces. */
-export function packsText({ stock_quantity, pack_unit, pieces_per_pack }: ProductAnswer): string {
+/** The stock in whole packs, with the rest in the product's own unit. */
+export function packsText({ stock_quantity, unit, pack_unit, pieces_per_pack }: ProductAnswer): string {
   const { packs, loose } = splitIntoPacks(numberOrZero(stock_quantity), pieces_per_pack)
-  return `≈ ${packs} ${pack_unit}${loose > 0 ? ` + ${numberText(loose)} قطعة` : ''}`
+  return `≈ ${packs} ${pack_unit}${loose > 0 ? ` + ${numberText(loose)} ${formatProductUnit(unit)}` : ''}`
 }
 
 defineList<ProductAnswer>({

@@ -1,6 +1,6 @@
 /** The units that an invoice line offers: the product's own, its pack, and the one that a stored line was sold in. */
 import { numberOrZero, round } from '../../../../core/numbers.ts'
-import { getUnitArabicLabel, unitName } from '../../../../core/units.ts'
+import { getUnitArabicLabel, unitOfLine } from '../../../../core/units.ts'
 import type { Product } from '../../../../src/stock/products/products.ts'
 import { roundDec } from '../../../frame/index.ts'
 import { type Html, html } from '../../../kit/index.ts'
@@ -35,7 +35,7 @@ export function unitOptions(side: Side, product: Product | undefined, stored?: S
   const offered = product ? optionsOf(side, product) : []
   const kept = findStoredOption(offered, stored)
   const { unit: name, conversion_factor: factor, rate } = stored
-  const label = factor === 1 ? getUnitArabicLabel(name) : packLabel(unitName(name), factor)
+  const label = factor === 1 ? getUnitArabicLabel(name) : packLabel(name, factor, product)
   if (kept) return offered.map((option) => (option === kept ? { ...option, label, name } : option))
   return [...offered, { value: 'STORED', label, name, factor, rate }]
 }
@@ -59,10 +59,9 @@ function optionsOf(side: Side, product: Product): UnitOption[] {
   const factor = numberOrZero(pieces_per_pack)
   if (pack_unit && factor > 1) {
     const own = numberOrZero(side === 'sales' ? pack_sale_price : pack_cost_price)
-    const name = unitName(pack_unit)
     options.push({
       value: 'PACK',
-      label: packLabel(name, factor),
+      label: packLabel(pack_unit, factor, product),
       name: pack_unit,
       factor,
       rate: own || roundDec(base * factor),
@@ -71,7 +70,8 @@ function optionsOf(side: Side, product: Product): UnitOption[] {
   return options
 }
 
-const packLabel = (name: string, factor: number): string => `${name} (${factor} قطعة)`
+const packLabel = (unit: string, factor: number, product: Product | undefined): string =>
+  unitOfLine({ unit, conversion_factor: factor, product_unit: product?.unit })
 
 export const unitSelectOptions = (options: readonly UnitOption[], chosen?: UnitOption): Html =>
   html`${options.map(
