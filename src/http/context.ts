@@ -60,6 +60,8 @@ export class Ctx {
 
   /** The dates of everything that this request posts. After a correction, only the document's new date. */
   readonly writtenDays = new Set<string>()
+  /** What the user should know or do after this request has succeeded. */
+  readonly hints = new Set<string>()
 
   #approval: Approval | undefined
 

@@ -75,7 +75,8 @@ export function endpoint<T>(
   const toSuccess = (ctx: Ctx, result: T): Success | null => {
     if (missing !== undefined && (result === undefined || result === null)) return null
     const text = typeof message === 'function' ? message(result) : message
-    return { data: data ? data(result) : result, message: text, status, aside: findHint(ctx) }
+    const aside = [findHint(ctx), ...ctx.hints].filter(Boolean).join(' ') || undefined
+    return { data: data ? data(result) : result, message: text, status, aside }
   }
   const run = async (ctx: Ctx) => {
     // The service may have sent a file or a stream itself.

@@ -103,6 +103,7 @@ import { v198 } from './198_prices_with_tax.ts'
 import { v200 } from './200_leave_days_set_by_hand.ts'
 import { v203 } from './203_purposes_of_warehouse_documents.ts'
 import { v206 } from './206_discounts_in_per_cent.ts'
+import { v213 } from './213_goods_before_invoice.ts'
 
 export interface Migration {
   version: number
@@ -219,4 +220,5 @@ export const MIGRATIONS: readonly Migration[] = [
   v200,
   v203,
   v206,
+  v213,
 ]

@@ -6,8 +6,9 @@ import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { type RequestData, readField } from '../../http/requestFields.ts'
 import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
+import { hintOfEarlierReceipt } from '../../stock/documents/missingInvoices.ts'
 import { assertActiveWarehouse } from '../../stock/warehouses/warehouses.ts'
-import type { TradeSide } from '../sides.ts'
+import { SIDES, type TradeSide } from '../sides.ts'
 import { namedWarehouse, resolveWarehouse } from '../warehouses.ts'
 import { assertNotArchived } from './contents.ts'
 import { applyInvoice } from './effects.ts'
@@ -70,6 +71,7 @@ export function postDraft(ctx: Ctx, side: TradeSide, draft: Invoice): void {
   )
   const invoice = { ...draft, invoice_date: date, warehouse_id: warehouseId ?? null }
   const totalCost = applyInvoice(ctx, side, invoice, postingPeriod)
+  if (side.name === 'purchases') addReceiptHint(ctx, id)
   const { module, invoices } = side
   auditBy(ctx, {
     action: `POST_${invoices.type}`,
@@ -83,4 +85,10 @@ export function postDraft(ctx: Ctx, side: TradeSide, draft: Invoice): void {
       warehouseId,
     },
   })
+}
+
+function addReceiptHint(ctx: Ctx, invoiceId: string): void {
+  const productIds = goodsOf(linesOf(SIDES.purchases, invoiceId)).map(({ product_id }) => product_id)
+  const hint = hintOfEarlierReceipt(ctx.companyId, productIds)
+  if (hint) ctx.hints.add(hint)
 }

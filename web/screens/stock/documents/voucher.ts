@@ -302,12 +302,14 @@ class Voucher {
     const held = product?.available_stock ?? 0
     const isOpening = this.#input('purpose').value === 'OPENING'
     const more = isOpening && product?.left_stock ? round(quantity - product.left_stock, 4) : 0
+    const lacksInvoice = this.#input('purpose').value === 'PURCHASE'
     const isShort = docType === 'ISSUE' && product !== null && quantity > held
     render(
       this.#stockLine,
       html`${product && html`${stock}: <b>${held} ${formatProductUnit(product.unit) || 'وحدة'}</b>`}
         ${product && product.left_stock > 0 && html`— ${leftStockText(product, docType)}`}
         ${more > 0 && html`<span class="text-warning">ما زاد على الباقي (${more}) ليس من بضاعة السنة السابقة، ويزيد به رأس المال.</span>`}
+        ${lacksInvoice && html`<span class="text-warning">عندما تصل الفاتورة سجّلها ثم اعكس هذا السند، وإلا سُجّلت البضاعة مرتين.</span>`}
         ${isShort && html`<span class="text-danger">الكمية المطلوبة (${quantity}) تتجاوز الرصيد المتاح بالمستودع (${held}).</span>`}`,
     )
     const total = this.#form.querySelector('#voucher-total')
