@@ -19,7 +19,10 @@ export interface Party {
   balance: number
   /** The balance over all years: owed by a customer, or to a supplier. */
   raw_balance: number
-  /** The amount to pay now. Includes balances of earlier years until they are brought into the viewed one. */
+  /**
+   * The amount to pay now: the balance, with those of earlier years until they are brought into the viewed one, and less
+   * what a customer has paid in advance.
+   */
   owed: number
   is_active: number
   account_id: string
@@ -64,7 +67,7 @@ export interface PartyKind {
   keepsNameWhenEmpty: boolean
   invoices: 'sales_invoices' | 'purchase_invoices'
   /** The balances that must be zero before a party can be deleted. */
-  balancesToSettle: readonly ('raw_balance' | 'balance')[]
+  balancesToSettle: readonly ('raw_balance' | 'balance' | 'owed')[]
   /** Tables whose rows stay, without their party, when it is deleted. */
   tablesKeptOnDeletion: readonly string[]
   texts: {
@@ -104,7 +107,8 @@ export const CUSTOMERS: PartyKind = {
   yearBalances: 'customerBalanceMap',
   keepsNameWhenEmpty: true,
   invoices: 'sales_invoices',
-  balancesToSettle: ['raw_balance'],
+  // Money on the account for advance payments is only part of `owed`.
+  balancesToSettle: ['raw_balance', 'owed'],
   tablesKeptOnDeletion: ['projects'],
   texts: {
     missing: 'العميل غير موجود.',

@@ -275,6 +275,17 @@ describe('deleting a party', () => {
     updateRow('suppliers', supplier.id, { balance: 0 })
     assert.throws(() => deleteParty(ctx, SUPPLIERS, supplier.id), { message: SUPPLIERS.texts.unsettled(800) })
   })
+
+  it('is refused for a customer whose advance payment has not been used or paid back', () => {
+    openYear()
+    const customer = create(CUSTOMERS, { create_advance_account: true })
+    const advances = { ...customer, account_id: `${customer.advance_account_id}` }
+    move(advances, -900)
+    const remove = () => deleteParty(ctx, CUSTOMERS, customer.id)
+    assert.throws(remove, { message: CUSTOMERS.texts.unsettled(-900) })
+    move(advances, 900)
+    remove()
+  })
 })
 
 it('repairs suppliers without a valid account and creates suppliers for unused accounts', () => {

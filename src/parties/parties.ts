@@ -4,7 +4,7 @@ import { db } from '../db/connections.ts'
 import { and, containing, type SqlClause } from '../db/sql.ts'
 import { ensureLinkedAccount } from '../ledger/chart/linked.ts'
 import { getEffectiveFiscalYear } from '../ledger/fiscal/context.ts'
-import { balancesNotBroughtForward } from '../ledger/fiscal/earlierYears.ts'
+import { advanceBalances, balancesNotBroughtForward } from '../ledger/fiscal/earlierYears.ts'
 import { computePartnerBalancesForFy } from '../ledger/fiscal/maps.ts'
 import type { Party, PartyKind } from './kinds.ts'
 
@@ -60,13 +60,15 @@ function withBalances(
   const year = getEffectiveFiscalYear(companyId)
   const ofYear = year && computePartnerBalancesForFy(companyId, year, accountId)[yearBalances]
   const left = year && balancesNotBroughtForward(year, accountId ? [accountId] : undefined)[yearBalances]
+  const ids = accountId ? parties.map(({ id }) => id) : undefined
+  const advances = year && advanceBalances(year, ids)[yearBalances]
   return parties.map((party) => {
     const balance = ofYear ? (ofYear.get(party.id) ?? 0) : party.balance
     return {
       ...party,
       raw_balance: numberOrZero(party.balance),
       balance,
-      owed: safeAdd(balance, left?.get(party.id)),
+      owed: safeAdd(balance, left?.get(party.id), advances?.get(party.id)),
     }
   })
 }

@@ -8,6 +8,7 @@ import { db } from '../db/connections.ts'
 import { insertRow } from '../db/rows.ts'
 import type { RequestData } from '../http/requestFields.ts'
 import { getAccountByCode } from '../ledger/chart/accounts.ts'
+import { ensureCustomerAdvanceAccount } from '../ledger/chart/linked.ts'
 import { seedDefaultAccounts } from '../ledger/chart/template.ts'
 import { type FiscalYear, fiscalYears, makeActive } from '../ledger/fiscal/context.ts'
 import { createFiscalYear } from '../ledger/fiscal/years.ts'
@@ -112,6 +113,22 @@ for (const side of Object.values(SIDES)) {
       addYear(2027)
       assert.deepEqual(credits(), [600, 100, 0], 'the balance is not brought forward yet')
     })
+
+    if (side.name === 'sales')
+      it("money on a customer's account for advance payments reduces the amount owed", () => {
+        const { id: advance_account_id } = ensureCustomerAdvanceAccount(COMPANY, partyId)
+        const advance = { counterAccountId: advance_account_id, amount: 600, date: '2026-01-10' }
+        createPayment(ctx, { type: side.voucher, ...advance })
+        const { id } = invoice(800, { due_date: '2026-02-10' })
+        const figures = () => [owed(), overdue(), getInvoice(COMPANY, side, id)?.party_credit]
+        assert.deepEqual(figures(), [200, ['200'], 600])
+        addYear(2027)
+        assert.deepEqual(figures(), [200, ['200'], 600], 'the balance is not brought forward yet')
+        const namesake = { id: 'namesake', company_id: COMPANY, code: 'namesake', name: 'شركة الأمل' }
+        insertRow('customers', { ...namesake, advance_account_id })
+        db.run('DELETE FROM notifications')
+        assert.deepEqual(figures(), [800, ['800'], 0], 'a shared account counts for none of them')
+      })
 
     it('an unpaid invoice of a later year does not count as a credit while an earlier year is active', () => {
       const { id: earlier } = fiscalYears(COMPANY)[0] as FiscalYear

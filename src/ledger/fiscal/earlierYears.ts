@@ -1,3 +1,6 @@
+import { safeAdd } from '../../../core/numbers.ts'
+import { db } from '../../db/connections.ts'
+import { and, inList } from '../../db/sql.ts'
 import { accountMovements } from '../journal/days.ts'
 import { hasOpeningEntry } from '../journal/queries.ts'
 import type { Movement } from '../journal/scope.ts'
@@ -57,4 +60,37 @@ export const bookedBalances = (year: FiscalYear, accountIds: readonly string[]):
 export function balancesNotBroughtForward(year: FiscalYear, accountIds?: readonly string[]): PartnerBalances {
   const moved = movementsNotBroughtForward(year, accountIds)
   return partnerBalances(year.company_id, moved, [...moved.keys()])
+}
+
+/**
+ * Balances of customers' own accounts for advance payments, which reduce what they owe. In older files, customers of the
+ * same name may share such an account. It then counts for none of them.
+ */
+export function advanceBalances(year: FiscalYear, customerIds?: readonly string[]): PartnerBalances {
+  const { company_id } = year
+  const { sql, params } = and(
+    { sql: "company_id = ? AND advance_account_id <> ''", params: [company_id] },
+    customerIds && inList('id', customerIds),
+  )
+  const owners = new Map(
+    db
+      .all<{ id: string; accountId: string }>(
+        `SELECT id, advance_account_id AS accountId FROM customers customer
+         WHERE ${sql} AND NOT EXISTS (SELECT 1 FROM customers
+           WHERE advance_account_id = customer.advance_account_id AND id <> customer.id)`,
+        ...params,
+      )
+      .map(({ id, accountId }) => [accountId, id]),
+  )
+  const accountIds = [...owners.keys()]
+  const movements = [
+    ...accountMovements(company_id, { year, accountIds }),
+    ...movementsNotBroughtForward(year, accountIds),
+  ]
+  const balances = new Map<string, number>()
+  for (const [accountId, { debit, credit }] of movements) {
+    const id = owners.get(accountId) as string
+    balances.set(id, safeAdd(balances.get(id), debit, -credit))
+  }
+  return { customerBalanceMap: balances, supplierBalanceMap: new Map() }
 }

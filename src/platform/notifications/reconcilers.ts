@@ -8,7 +8,11 @@ import { hasTable } from '../../db/schema.ts'
 import { inList } from '../../db/sql.ts'
 import { environmentInForce } from '../../einvoice/settings.ts'
 import { getActiveFiscalYearRecord } from '../../ledger/fiscal/context.ts'
-import { balancesNotBroughtForward, bookedBalances } from '../../ledger/fiscal/earlierYears.ts'
+import {
+  advanceBalances,
+  balancesNotBroughtForward,
+  bookedBalances,
+} from '../../ledger/fiscal/earlierYears.ts'
 import { quantitiesLeftBehind } from '../../stock/leftBehind.ts'
 import { KEEPS_STOCK } from '../../stock/products/lowStock.ts'
 import { currentStockSql } from '../../stock/reading.ts'
@@ -255,9 +259,12 @@ function limitToDebt(companyId: string, party: Dues['party'], invoices: readonly
   const year = getActiveFiscalYearRecord(companyId)
   if (!year || invoices.every(({ party_id }) => !party_id)) return [...invoices]
   const accountIds = accountsOf(party, invoices)
-  const balances = [bookedBalances(year, accountIds), balancesNotBroughtForward(year, accountIds)].map(
-    (one) => one[`${party}BalanceMap`],
-  )
+  const partyIds = invoices.flatMap(({ party_id }) => party_id ?? [])
+  const balances = [
+    bookedBalances(year, accountIds),
+    balancesNotBroughtForward(year, accountIds),
+    advanceBalances(year, partyIds),
+  ].map((one) => one[`${party}BalanceMap`])
   const left = new Map<string, number>()
   const limitToOwed = (invoice: DueInvoice): DueInvoice => {
     const { party_id: id } = invoice
