@@ -72,6 +72,8 @@ export interface Voucher extends StoredVoucher {
   invoice_status: string | null
   /** Whether the right for its side suffices to void it. The rule is that of `isCoveredBySide` for new vouchers. */
   is_of_side: 0 | 1
+  /** Whether the money came from or went to an account, such as wages or another till, and no customer or supplier. */
+  names_account: 0 | 1
   display_description: string
 }
 
@@ -201,7 +203,8 @@ function readVouchers(companyId: string, condition: SqlClause): ReadVoucher[] {
        ${columnOfEither('invoice', 'total_amount')} AS invoice_total_amount,
        ${columnOfEither('invoice', 'paid_amount')} AS invoice_paid_amount,
        ${columnOfEither('invoice', 'remaining_amount')} AS invoice_remaining_amount,
-       ${columnOfEither('invoice', 'status')} AS invoice_status, COALESCE(${IS_OF_SIDE}, 0) AS is_of_side
+       ${columnOfEither('invoice', 'status')} AS invoice_status, COALESCE(${IS_OF_SIDE}, 0) AS is_of_side,
+       ${columnOfEither('party', 'id')} IS NULL AND counter.id IS NOT NULL AS names_account
      FROM erp_payments payment
      LEFT JOIN accounts account ON account.id = payment.account_id
      LEFT JOIN accounts counter ON counter.id = COALESCE(payment.target_account_id, payment.party_id)

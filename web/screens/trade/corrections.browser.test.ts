@@ -122,6 +122,24 @@ it('corrects a return that was too large after a piece has been sold again, and 
   assertStockAgrees()
 })
 
+it('shows what is left to pay after a return when an invoice is corrected', async () => {
+  const { id, lines } = await ask('POST', 'sales-invoices', {
+    invoice_date: '2026-03-10',
+    auto_post: true,
+    items: [{ quantity: 4, unit_price: 33, tax_rate: 0 }],
+  })
+  await ask('POST', 'sales-returns', {
+    original_invoice_id: id,
+    return_date: '2026-03-11',
+    post_now: true,
+    lines: [{ original_line_id: lines[0]?.id, quantity: 1 }],
+  })
+  const other = await openPage(`${server.url}/app#/sales`, ADMIN)
+  await other.locator('tbody tr', { hasText: '132.00' }).getByRole('button', { name: 'عرض وتعديل' }).click()
+  await other.getByRole('button', { name: 'تعديل الفاتورة' }).click()
+  await other.locator('.invoice-sums div', { hasText: 'المتبقي المطلوب' }).getByText('99.00').waitFor()
+})
+
 it('changes nothing when a draft is discarded that a colleague has posted meanwhile', async () => {
   const { id, lines } = await trade('purchase', 2, 10)
   const returned = await ask('POST', 'purchase-returns', {

@@ -61,7 +61,7 @@ export class EntryPeriodFields {
     const year = years.find((one) => day && contains(one, day)) ?? kind.chooseYear(years, this.#today)
     const options = years.map((one) => ({ id: one.id, name: yearText(one) }))
     render(this.#field('fiscal_year_id'), selectOptions(options, { stored: year?.id }))
-    this.#openYear(year, day ?? this.#today)
+    this.#openYear(year, day ?? this.#today, day)
     this.#setDay(day ?? kind.initialDay(this.#range, this.#today))
     this.#listen()
   }
@@ -93,14 +93,15 @@ export class EntryPeriodFields {
     })
   }
 
-  #openYear(year: FiscalYear | undefined, day: string): void {
+  /** `chosen` is set if the entry gets another date than today's. */
+  #openYear(year: FiscalYear | undefined, day: string, chosen?: string): void {
     this.#year = year
     this.#field('fiscal_year_id').value = year?.id ?? ''
     const period = this.#kind.choosePeriod(this.#periods(), day)
     const options = this.#periods().map((one) => ({ id: one.id, name: this.#kind.periodText(one) }))
     const none = options.length > 0 ? undefined : `-- ${this.#reasonForNone()} --`
     render(this.#field('period_id'), selectOptions(options, { stored: period?.id, none }))
-    this.#openPeriod(period)
+    this.#openPeriod(period, chosen)
   }
 
   #reasonForNone(): string {

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { it } from 'node:test'
 import { round } from '../../../../core/numbers.ts'
 import { getAccountByCode } from '../../../../src/ledger/chart/accounts.ts'
-import { CUSTOMERS } from '../../../../src/parties/kinds.ts'
+import { CUSTOMERS, SUPPLIERS } from '../../../../src/parties/kinds.ts'
 import { createParty } from '../../../../src/parties/maintenance.ts'
 import { createProduct } from '../../../../src/stock/products/creation.ts'
 import { updateProduct } from '../../../../src/stock/products/maintenance.ts'
@@ -157,6 +157,28 @@ it('prints the state of a document in its colour, and the amount of a voucher wi
     ['SUPPLIER_PAYMENT', 'text-danger"><bdi>-'],
   ] as const)
     assert.ok(buildPrintablePaymentVoucherHtml({ ...voucher, type }).includes(sign), type)
+})
+
+it('names customers, suppliers and accounts on a voucher for what they are', () => {
+  const account_id = (code: string) => getAccountByCode(COMPANY, code)?.id
+  const supplier = createParty(ctx, SUPPLIERS, { name: 'محطة الوقود' })
+  const cases = [
+    [{ type: 'CUSTOMER_RECEIPT', party_id: customer.id }, 'العميل'],
+    [{ type: 'CUSTOMER_RECEIPT', invoice_id: sell([line(1, 100)], { customer_id: '' }) }, 'العميل'],
+    [{ type: 'CUSTOMER_RECEIPT', counter_account_id: account_id('211000') }, 'الحساب'],
+    [{ type: 'SUPPLIER_PAYMENT', party_id: supplier.id }, 'المورد'],
+    [{ type: 'SUPPLIER_PAYMENT', counter_account_id: account_id('121003') }, 'الحساب'],
+    [{ type: 'SUPPLIER_PAYMENT', party_id: account_id('321000') }, 'الحساب'],
+  ] as const
+  const named = cases.map(([data]) => {
+    const { id } = createPayment(ctx, { ...data, amount: 5 })
+    const paper = buildPrintablePaymentVoucherHtml(getPayment(COMPANY, id) as VoucherAnswer)
+    return [/بيانات (\S+) \(/, /اسم (\S+):/].map((word) => word.exec(paper)?.[1])
+  })
+  assert.deepEqual(
+    named,
+    cases.map(([, word]) => [word, word]),
+  )
 })
 
 it('prints the advance payments of the customer on an invoice, and the payment taken with a draft on the draft', () => {

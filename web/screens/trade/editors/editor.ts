@@ -54,6 +54,7 @@ import { assertFiscalYearModifiable } from '../../fiscal/model.ts'
 import { usualWarehouse, withoutInactive } from '../../stock/activeRecords.ts'
 import { tradeChanged } from '../changes.ts'
 import { loadInvoice, taxHeading } from '../documents/invoice.ts'
+import { returnedOf } from '../lists/state.ts'
 import { type Party, partyOption } from '../partyOption.ts'
 import { SIDES, type Side } from '../sides.ts'
 import { unpaidQuestion } from '../unpaid.ts'
@@ -327,7 +328,8 @@ class InvoiceEditor {
     const containsTax = this.#containsTax()
     const net = containsTax ? netTaxableAmount - taxAmount : netTaxableAmount
     const rate = net > 0 ? round((taxAmount / net) * 100, 1) : (lines[0]?.taxRate ?? 0)
-    const left = Math.max(0, roundDec(totalAmount - paid))
+    const returned = this.#stored ? returnedOf(this.#stored) : 0
+    const left = Math.max(0, roundDec(totalAmount - paid - returned))
     render(
       this.#form.querySelector('.invoice-sums') as Element,
       html`${totalFigure('1. الإجمالي قبل الخصم', moneyText(grossSubtotal))}

@@ -163,5 +163,17 @@ export function mayVoid(voucher: Voucher): boolean {
   )
 }
 
-export const partyLabel = (voucher: Pick<Voucher, 'type' | 'party_type'>): string =>
-  concernsCustomer(voucher) ? 'اسم العميل:' : 'اسم المورد:'
+interface OtherSide {
+  card: string
+  name: string
+}
+
+const ACCOUNT: OtherSide = { card: 'بيانات الحساب (Account)', name: 'اسم الحساب:' }
+const CUSTOMER: OtherSide = { card: 'بيانات العميل (Customer)', name: 'اسم العميل:' }
+const SUPPLIER: OtherSide = { card: 'بيانات المورد (Supplier)', name: 'اسم المورد:' }
+
+/** What to call the other side. Employees sign vouchers too, and must not appear as suppliers there. */
+export function otherSideOf(voucher: Pick<Voucher, 'type' | 'party_type' | 'names_account'>): OtherSide {
+  if (voucher.names_account) return ACCOUNT
+  return concernsCustomer(voucher) ? CUSTOMER : SUPPLIER
+}

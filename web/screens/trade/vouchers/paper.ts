@@ -13,11 +13,10 @@ import { a4Document, companyBlock, factCard, html, printedAt, signatureRow } fro
 import { addMembers } from '../../../shell/modules.ts'
 import { session, withRight } from '../../../shell/session.ts'
 import {
-  concernsCustomer,
   invoiceStatusOf,
   isReceipt,
   methodLabel,
-  partyLabel,
+  otherSideOf,
   restOfInvoice,
   STATUS,
   VIEW_KEYS,
@@ -57,6 +56,7 @@ export function buildPrintablePaymentVoucherHtml(voucher: VoucherAnswer): string
   const { majorSg, minorSg } = getCurrencyTafqeetUnits()
   const invoice = voucher.invoice_number || voucher.resolved_invoice_number
   const { returned, remaining } = restOfInvoice(voucher)
+  const otherSide = otherSideOf(voucher)
   return a4Document({
     title: `${title} - ${number}`,
     css: CSS,
@@ -70,8 +70,8 @@ export function buildPrintablePaymentVoucherHtml(voucher: VoucherAnswer): string
         <div>المبلغ بالحروف والتفقيط المعتمد:<b>${tafqeetArabic(voucher.amount, majorSg, minorSg)}</b></div>
       </section>
       <div class="print-row">
-        ${factCard(concernsCustomer(voucher) ? 'بيانات العميل (Customer)' : 'بيانات المورد (Supplier)', {
-          [partyLabel(voucher)]: voucher.party_name || '-',
+        ${factCard(otherSide.card, {
+          [otherSide.name]: voucher.party_name || '-',
           'كود الطرف:': voucher.party_code,
           'الرقم الضريبي:': voucher.party_tax,
           'الهاتف:': voucher.party_phone,

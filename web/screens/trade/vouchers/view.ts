@@ -31,7 +31,7 @@ import {
   isReceipt,
   mayVoid,
   methodLabel,
-  partyLabel,
+  otherSideOf,
   restOfInvoice,
   STATUS,
   VIEW_KEYS,
@@ -59,20 +59,29 @@ export const orDash = (amount: number | null | undefined): string =>
   amount == null ? '-' : moneyText(amount)
 
 const KIND_NAMES = {
-  receipt: ['سند قبض استرداد مردود مشتريات', 'سند قبض عميل (تحصيل)'],
-  payment: ['سند صرف رد نقدية لمردود مبيعات', 'سند صرف مورد (سداد)'],
-} as const
+  receipt: {
+    refund: 'سند قبض استرداد مردود مشتريات',
+    party: 'سند قبض عميل (تحصيل)',
+    account: 'سند قبض (تحصيل)',
+  },
+  payment: {
+    refund: 'سند صرف رد نقدية لمردود مبيعات',
+    party: 'سند صرف مورد (سداد)',
+    account: 'سند صرف (سداد)',
+  },
+}
 
 async function openViewPaymentModal(id: string): Promise<void> {
   const voucher = await loadVoucher(id)
   if (!voucher) return
   const receipt = isReceipt(voucher)
-  const [refund, usual] = KIND_NAMES[receipt ? 'receipt' : 'payment']
+  const names = KIND_NAMES[receipt ? 'receipt' : 'payment']
   const isRefund = receipt !== concernsCustomer(voucher) || Boolean(voucher.return_id)
+  const kindName = isRefund ? names.refund : voucher.names_account ? names.account : names.party
   void openModal(
     html`${modalHeader({ title: `${receipt ? 'سند قبض مالي' : 'سند صرف مالي'} (${numberOf(voucher)})`, icon: 'document' })}
       <div class="modal-body">
-        <div class="invoice-marks">${badge(isRefund ? refund : usual, 'info')}${wordBadge(STATUS, voucher.status)}</div>
+        <div class="invoice-marks">${badge(kindName, 'info')}${wordBadge(STATUS, voucher.status)}</div>
         ${cards(voucher)}
         <div class="invoice-boxes">${partyBox(voucher)}${recordBox(voucher)}</div>
         ${notice(
@@ -107,7 +116,7 @@ function partyBox(voucher: Voucher): Html {
   const { party_name, current_party_name, party_code, party_balance, account_name, account_code, reference } =
     voucher
   return html`<section class="card"><h3 class="card-title">بيانات الطرف والحساب المالي</h3><dl class="facts">
-    ${fact(partyLabel(voucher), `${party_name || '-'}${party_code ? ` (كود: ${party_code})` : ''}`)}
+    ${fact(otherSideOf(voucher).name, `${party_name || '-'}${party_code ? ` (كود: ${party_code})` : ''}`)}
     ${current_party_name && fact('الاسم الحالي:', current_party_name)}
     ${party_balance != null && fact('الرصيد الدفتري الحالي:', moneyText(party_balance))}
     ${fact(isReceipt(voucher) ? 'حساب الإيداع:' : 'حساب الصرف:', `${account_name || '-'} (${account_code ?? ''})`)}
