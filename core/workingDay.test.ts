@@ -146,18 +146,30 @@ describe('attendance figures', () => {
       ],
       { shift: NIGHT },
     )
+  })
+
+  it('tell the end of a 24-hour shift from leaving it early', () =>
     assertFigures(
       [
         [
           ['PRESENT', '07:50', '08:00'],
-          ['PRESENT', 10, 0.17, 0, 1440, 0],
+          ['PRESENT', 1450, 24.17, 0, 0, 0],
+        ],
+        [
+          ['PRESENT', '08:00', '09:15'],
+          ['PRESENT', 1515, 25.25, 0, 0, 75],
+        ],
+        [
+          ['PRESENT', '08:10', '07:55'],
+          ['PRESENT', 1425, 23.75, 0, 0, 0],
+        ],
+        [
+          ['PRESENT', '08:00', '13:00'],
+          ['PRESENT', 300, 5, 0, 1140, 0],
         ],
       ],
-      {
-        shift: ROUND_THE_CLOCK,
-      },
-    )
-  })
+      { shift: ROUND_THE_CLOCK },
+    ))
 
   it('use the minutes that a manager has set, and derive the status from them', () => {
     const times = { checkIn: '10:00', checkOut: '17:00' }

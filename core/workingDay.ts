@@ -40,6 +40,8 @@ export interface WorkingDay {
   checkIn?: string | null
   checkOut?: string | null
   shift?: Schedule | null
+  /** The check-out is known to be on the calendar day of the check-in. */
+  isSameDay?: boolean
   /** Half of the day is leave; the other half is worked. */
   isHalfOff?: boolean
   /** Replaces the measured minutes. */
@@ -91,6 +93,22 @@ export function minutesBetween(start: string, end: string): number {
   return minutes > 0 ? minutes : minutes + DAY_MINUTES
 }
 
+/** The longest that an employee is assumed to stay after the end of a 24-hour shift. */
+const LONGEST_STAY_OVER_MINUTES = 120
+
+/**
+ * Whether an employee who left at the time of the check-in, or a little later, did so on the next day. This is only so in
+ * shifts of about 24 hours: from 09:00 to 09:20 is 20 minutes more than the shift, and not a visit of 20 minutes.
+ */
+export function isFullDayLater(
+  checkIn: string,
+  checkOut: string,
+  { start_time, end_time }: Pick<Schedule, 'start_time' | 'end_time'>,
+): boolean {
+  const stay = (minutesBetween(checkIn, checkOut) % DAY_MINUTES) + DAY_MINUTES
+  return stay - minutesBetween(start_time, end_time) <= LONGEST_STAY_OVER_MINUTES
+}
+
 export const hoursOf = (minutes: number): number => round(minutes / 60)
 
 /** Reads entered minutes as a whole number, not below 0. A missing value gives the default. */
@@ -113,7 +131,8 @@ export function calculateAttendanceMetrics(day: WorkingDay): DayFigures | { refu
   )
   const enteredStatus = textOf(day.status).toUpperCase() || (isWeekend && !checkIn ? 'WEEKEND' : 'PRESENT')
   const hours = day.isHalfOff ? halfShiftFor(checkIn, shift) : shift
-  const measured = checkIn ? measure(hours, checkIn, checkOut, enteredStatus, isWeekend) : NO_MINUTES
+  const presence = { checkIn, checkOut, status: enteredStatus, isWeekend, isSameDay: day.isSameDay }
+  const measured = checkIn ? measure(hours, presence) : NO_MINUTES
   const minutes = { ...measured, ...definedMinutes(day.set) }
   const dependsOnLateness = Boolean(checkIn) || day.set?.late_minutes !== undefined
   return {
@@ -172,17 +191,18 @@ function timeOf(minutes: number): string {
   return parts.map((part) => String(part).padStart(2, '0')).join(':')
 }
 
+interface Presence extends Pick<WorkingDay, 'isSameDay'> {
+  checkIn: string
+  checkOut: string
+  status: string
+  isWeekend: boolean
+}
+
 /**
  * Counts all times in minutes from the midnight at which the day begins, so those of the next day are above
  * 1440.
  */
-function measure(
-  shift: Schedule,
-  checkIn: string,
-  checkOut: string,
-  status: string,
-  isWeekend: boolean,
-): Minutes {
+function measure(shift: Schedule, { checkIn, checkOut, status, isWeekend, isSameDay }: Presence): Minutes {
   const start = timeToMinutes(shift.start_time)
   const scheduled = minutesBetween(shift.start_time, shift.end_time)
   const end = start + scheduled
@@ -197,7 +217,8 @@ function measure(
   if (!checkOut) return { ...NO_MINUTES, late_minutes }
 
   const leaving = timeToMinutes(checkOut) + dayOfArrival
-  const departure = leaving > arrival ? leaving : leaving + DAY_MINUTES
+  const isNextDay = leaving <= arrival || (!isSameDay && isFullDayLater(checkIn, checkOut, shift))
+  const departure = isNextDay ? leaving + DAY_MINUTES : leaving
   const worked_minutes = departure - arrival
   const isDayOff = isWeekend || status === 'HOLIDAY' || status === 'WEEKEND'
   const isEarly = !isDayOff && departure < end - wholeMinutes(shift.grace_out_minutes, grace_out_minutes)

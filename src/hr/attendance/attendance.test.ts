@@ -118,6 +118,36 @@ describe('check-in and check-out', () => {
     )
   })
 
+  it('explain why a check-out does not close the record of the day before', () => {
+    stamp({ time: '20:00' })
+    refused(
+      () => stamp({ action: 'CHECK_OUT', attendance_date: MONDAY, time: '08:00', by_clock: true }),
+      /\(2025-01-05\) ما زال مفتوحاً، لكن ورديته \(.+\) لا تمتد إلى هذا الوقت/,
+    )
+  })
+
+  it('close a 24-hour shift at the time of the check-in or later', () => {
+    const { id } = createWorkShift(ctx, {
+      name: 'نوبتجية',
+      start_time: '09:00',
+      end_time: '09:00',
+      is_overnight: true,
+    })
+    db.run('UPDATE employees SET shift_id = ?', id)
+    for (const [employee_id, time, worked] of [
+      ['mona', '09:00', 1440],
+      ['omar', '09:20', 1460],
+    ] as const) {
+      stamp({ employee_id, time: '09:00' })
+      const leaving = { employee_id, action: 'CHECK_OUT', attendance_date: MONDAY, time, by_clock: true }
+      const { attendance_date, worked_minutes, early_leave_minutes } = stamp(leaving)
+      assert.deepEqual([attendance_date, worked_minutes, early_leave_minutes], [SUNDAY, worked, 0])
+    }
+    const monday = { attendance_date: MONDAY, by_clock: true }
+    stamp({ ...monday, time: '09:30' })
+    assert.equal(stamp({ ...monday, action: 'CHECK_OUT', time: '10:30' }).worked_minutes, 60)
+  })
+
   it('belong to the night shift that started the day before', () => {
     const night = createWorkShift(ctx, { name: 'ليلية', start_time: '22:00', end_time: '06:00' })
     db.run('UPDATE employees SET shift_id = ?', night.id)

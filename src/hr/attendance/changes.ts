@@ -4,6 +4,7 @@ import { optionalText, textOf } from '../../../core/text.ts'
 import {
   belongsToPreviousNight,
   DEFAULT_SCHEDULE,
+  isFullDayLater,
   isOvernight,
   type Schedule,
 } from '../../../core/workingDay.ts'
@@ -68,7 +69,7 @@ export function recordCheckInOut(ctx: Ctx, data: RequestData): AttendanceWithHis
     time,
     isCalendarDay: !named || data.by_clock === true,
   }
-  if (action === 'CHECK_OUT') return checkOut(ctx, data, recordToClose(ctx, punch), time)
+  if (action === 'CHECK_OUT') return checkOut(ctx, data, recordToClose(ctx, punch), punch)
   if (action !== 'CHECK_IN') throw new Refusal(`نوع حركة البصمة/الحضور (${action}) غير مدعوم.`)
   return checkIn(ctx, data, punch)
 }
@@ -118,8 +119,17 @@ function recordToClose(
   const isOpen = night && isOpenNightShift(night, time)
   if (isOpen && isCalendarDay) return night
   if (record) return record
-  const hint = isOpen ? ` ورديته الليلية التي بدأت في (${night.attendance_date}) ما زالت مفتوحة.` : ''
+  const hint = isOpen
+    ? ` ورديته الليلية التي بدأت في (${night.attendance_date}) ما زالت مفتوحة.`
+    : hintOfOtherShift(night)
   throw new Refusal(`لا يوجد سجل حضور مفتوح للموظف في تاريخ (${day}) لتسجيل الانصراف عليه.${hint}`)
+}
+
+/** For employees who stood in for a colleague: their check-in belongs to their own shift, which ended on the same day. */
+function hintOfOtherShift(record: AttendanceRecord | undefined): string {
+  if (!record?.check_in || record.check_out) return ''
+  const shift = shiftOrDefault(record.company_id, record.shift_id)
+  return ` حضوره في (${record.attendance_date}) ما زال مفتوحاً، لكن ورديته (${shift?.name}) لا تمتد إلى هذا الوقت. إن عمل بوردية أخرى، فاعكس سجله وسجّل حضوره بها.`
 }
 
 /** Whether a check-out at this time of the next day can belong to the record's shift. */
@@ -127,14 +137,17 @@ function isOpenNightShift(record: AttendanceRecord, time: string): boolean {
   const { check_in, check_out, company_id, shift_id } = record
   if (!check_in || check_out) return false
   const hours = scheduleOf(record, shiftOrDefault(company_id, shift_id))
-  return isOvernight(hours) && (time < check_in || belongsToPreviousNight(check_in, hours))
+  return (
+    isOvernight(hours) &&
+    (time < check_in || isFullDayLater(check_in, time, hours) || belongsToPreviousNight(check_in, hours))
+  )
 }
 
 function checkOut(
   ctx: Ctx,
   data: RequestData,
   record: AttendanceRecord,
-  time: string,
+  { day, time, isCalendarDay }: Punch,
 ): AttendanceWithHistory {
   if (!record.check_in) throw new Refusal('لا يمكن تسجيل الانصراف لسجل غياب أو إجازة بدون وقت حضور.')
   const { scheduled_start, scheduled_end, ...figures } = measureDay(record.employee_id, {
@@ -142,6 +155,7 @@ function checkOut(
     status: record.status,
     checkIn: record.check_in,
     checkOut: time,
+    isSameDay: isCalendarDay && day === record.attendance_date,
     shift: scheduleOf(record, shiftOrDefault(ctx.companyId, record.shift_id)),
     // Lateness that a manager has excused stays excused.
     set: record.is_manual_adjustment ? { late_minutes: record.late_minutes } : {},

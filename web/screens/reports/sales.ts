@@ -43,6 +43,8 @@ function draw({ company, reconciliation, summary, customers, invoices }: SalesRe
       `${moneyText(ledger, company.currency)}`,
       `${note} ${moneyText(books)} (الفارق: ${moneyText(difference)})`,
     )
+  // A company without a usual rate can still have taxed some goods.
+  const rate = getDefaultTaxRate()
   const mode = (key: 'customers' | 'invoices', text: string) =>
     html`<button type="button" class="btn" aria-pressed="${String((key === 'invoices') === isInvoices)}" ${act('click', switchSalesViewMode, key)}>${text}</button>`
   return html`<section class="card report-box note-${isReconciled ? 'success' : 'warning'}">
@@ -55,7 +57,7 @@ function draw({ company, reconciliation, summary, customers, invoices }: SalesRe
     <div class="figures figures-row invoice-figures">
       ${figureCard('عدد الفواتير الكلي', numberText(summary.totalInvoices), `مرحلة: ${summary.postedInvoices} | مسودة: ${summary.draftInvoices}`)}
       ${figureCard('صافي المبيعات', moneyText(summary.netSales), `الخصومات الممنوحة: ${moneyText(summary.discounts)}`)}
-      ${figureCard('إجمالي الفواتير شامل الضريبة', moneyText(summary.totalInvoiced), `الضريبة (${getDefaultTaxRate()}%): ${moneyText(summary.taxes)}`)}
+      ${figureCard('إجمالي الفواتير شامل الضريبة', moneyText(summary.totalInvoiced), `الضريبة${rate ? ` (${rate}%)` : ''}: ${moneyText(summary.taxes)}`)}
       ${figureCard('التحصيلات والمستحقات', `محصل: ${moneyText(summary.totalPaid)}`, `متبقي: ${moneyText(summary.totalOutstanding)}`)}
     </div>
     <section class="card list"><div class="toolbar"><div class="choice" role="group" aria-label="طريقة العرض">${mode('customers', 'ملخص مبيعات العملاء')}${mode('invoices', 'سجل الفواتير الصادرة')}</div>

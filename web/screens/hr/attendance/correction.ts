@@ -1,5 +1,5 @@
 /** Dialogs that correct an attendance record, show its history and reverse it. */
-import { timeToMinutes } from '../../../../core/workingDay.ts'
+import { isFullDayLater, timeToMinutes } from '../../../../core/workingDay.ts'
 import type { AuditLog } from '../../../../src/hr/attendance/history.ts'
 import type { ListedAttendance } from '../../../../src/hr/attendance/records.ts'
 import { formatMinutesToHoursAr, formatMovementDateTime } from '../../../engines/index.ts'
@@ -47,12 +47,14 @@ function previewOf(
 ): Html {
   if (hasNoHours(status)) return html`حالة الغياب / الإجازة لا تحتسب ساعات عمل فعلية.`
   if (!from && !to) return html`أدخل وقت الحضور ووقت الانصراف لاحتساب الساعات والتأخير.`
-  const start = timeToMinutes(scheduled_start || '09:00')
-  const end = timeToMinutes(scheduled_end || '17:00')
+  const hours = { start_time: scheduled_start || '09:00', end_time: scheduled_end || '17:00' }
+  const start = timeToMinutes(hours.start_time)
+  const end = timeToMinutes(hours.end_time)
   const came = timeToMinutes(from)
   const left = timeToMinutes(to)
   const late = from ? Math.max(0, came - start) : 0
-  const worked = from && to ? Math.max(0, left - came + (end <= start && left <= came ? 1440 : 0)) : 0
+  const isNextDay = end <= start && (left <= came || isFullDayLater(from, to, hours))
+  const worked = from && to ? Math.max(0, left - came + (isNextDay ? 1440 : 0)) : 0
   return html`ساعات العمل المحتسبة: <b>${formatMinutesToHHMM(worked)}</b> (${formatMinutesToHoursAr(worked)}) —
     ${late > 0 ? html`<b class="text-danger">التأخير: ${late} دقيقة (${formatMinutesToHoursAr(late)})</b>` : html`<b class="text-success">بدون تأخير</b>`}`
 }
