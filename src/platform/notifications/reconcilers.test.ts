@@ -104,6 +104,20 @@ describe('an invoice', () => {
   })
 })
 
+it('a notification that has been read names the present amount and stays read', () => {
+  add('products', 'rice', { name: 'أرز', sku: 'R-1', stock_quantity: 4, min_quantity: 5 })
+  const invoice = { invoice_number: 'INV-7', status: 'POSTED', due_date: addDays(TODAY, -1) }
+  add('sales_invoices', 'school', { ...invoice, remaining_amount: 11400 })
+  reconcileBoth()
+  db.run("UPDATE notifications SET read_at = '2026-01-01'")
+  change('products', 'rice', 'stock_quantity', 1)
+  change('sales_invoices', 'school', 'remaining_amount', 6000)
+  reconcileBoth()
+  assert.match(notices().LOW_STOCK_rice ?? '', / إلى 1 /)
+  assert.match(notices().AR_OVERDUE_school ?? '', / 6000 EGP /)
+  assert.deepEqual(db.all('SELECT DISTINCT read_at FROM notifications'), [{ read_at: '2026-01-01' }])
+})
+
 describe('a draft entry or a leave request', () => {
   it('is reported until it is decided', () => {
     addEntry(TODAY, { id: 'je_draft', status: 'DRAFT', description: 'إيجار' })

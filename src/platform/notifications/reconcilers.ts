@@ -4,6 +4,7 @@ import { UNPAID_INVOICE } from '../../../core/invoiceStates.ts'
 import { round, safeAdd } from '../../../core/numbers.ts'
 import { companyToday, getCompanyLocalizationConfig } from '../../company/localization.ts'
 import { db } from '../../db/connections.ts'
+import { updateRow } from '../../db/rows.ts'
 import { hasTable } from '../../db/schema.ts'
 import { inList } from '../../db/sql.ts'
 import { environmentInForce } from '../../einvoice/settings.ts'
@@ -20,8 +21,7 @@ import { createNotification, resolveByDedupKey } from './notifications.ts'
 
 /*
  * Each condition that needs attention, such as an overdue invoice, has one notification as long as it lasts.
- * The functions here compute which conditions hold, then add and delete notifications accordingly. The text
- * of a notification is not updated.
+ * The functions here compute which conditions hold, then add, update and delete notifications accordingly.
  */
 
 const KINDS = {
@@ -53,27 +53,37 @@ const MAX_NEW_PER_RUN = 500
 
 const DAY_MS = 86_400_000
 
-/** Creates the notifications that are due, and deletes those of these kinds that no longer are. */
+/**
+ * Creates the notifications that are due, and deletes those of these kinds that no longer are. The text of the others is
+ * updated, because it contains amounts and quantities. They stay read if they were.
+ */
 function reconcile(companyId: string, kinds: readonly Kind[], due: readonly Notice[]): void {
   const wanted = new Map(due.map((notice) => [`${notice.kind}_${notice.recordId}`, notice]))
-  const existing = new Set(kinds.flatMap((kind) => keysOf(companyId, kind)))
-  const cleared = existing.difference(wanted)
+  const existing = new Map(kinds.flatMap((kind) => existingOf(companyId, kind)))
+  const cleared = [...existing.keys()].filter((key) => !wanted.has(key))
   const added = [...wanted].filter(([key]) => !existing.has(key)).slice(0, MAX_NEW_PER_RUN)
-  if (cleared.size + added.length === 0) return
+  const changed = [...wanted].flatMap(([key, { title, message }]) => {
+    const old = existing.get(key)
+    return old && (old.title !== title || old.message !== message) ? { id: old.id, title, message } : []
+  })
+  if (cleared.length + added.length + changed.length === 0) return
 
   db.transaction(() => {
     resolveByDedupKey(companyId, ...cleared)
+    for (const { id, ...text } of changed) updateRow('notifications', id, text)
     for (const [dedupKey, { kind, ...notice }] of added)
       createNotification({ companyId, dedupKey, ...KINDS[kind], ...notice })
   })
 }
 
-function keysOf(companyId: string, kind: Kind): string[] {
-  const rows = db.all<{ dedup_key: string }>(
-    `SELECT dedup_key FROM notifications WHERE company_id = ? AND dedup_key GLOB '${kind}_*'`,
+type Existing = Pick<Notice, 'title' | 'message'> & { id: string }
+
+function existingOf(companyId: string, kind: Kind): [dedupKey: string, Existing][] {
+  const rows = db.all<Existing & { dedup_key: string }>(
+    `SELECT id, title, message, dedup_key FROM notifications WHERE company_id = ? AND dedup_key GLOB '${kind}_*'`,
     companyId,
   )
-  return rows.map(({ dedup_key }) => dedup_key)
+  return rows.map(({ dedup_key, ...notification }) => [dedup_key, notification])
 }
 
 export function reconcileLowStock(companyId: string): void {

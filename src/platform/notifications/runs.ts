@@ -1,5 +1,4 @@
 /** Decides when the notifications of a company are updated. */
-import { isDeepStrictEqual } from 'node:util'
 import { db } from '../../db/connections.ts'
 import { broadcast } from '../../http/events.ts'
 import { onStartup } from '../../startup.ts'
@@ -56,15 +55,11 @@ export function reconcileAll(companyId: string, force = false): void {
 /** The pages that asked have their answer already, so they are notified if this run changes something. */
 function runPostponed(companyId: string): void {
   postponed.delete(companyId)
-  const existing = () =>
-    db.get(
-      'SELECT COUNT(*) AS count, MAX(rowid) AS newest FROM notifications WHERE company_id = ?',
-      companyId,
-    )
+  const countWrites = () => db.get<{ changes: number }>('SELECT total_changes() AS changes')?.changes
   try {
-    const before = existing()
+    const before = countWrites()
     reconcileAll(companyId, true)
-    if (!isDeepStrictEqual(existing(), before))
+    if (countWrites() !== before)
       broadcast(companyId, { type: 'RECORD_MUTATED', module: 'NOTIFICATIONS', companyId })
   } catch (error) {
     // The server may be shutting down, with its database closed.
