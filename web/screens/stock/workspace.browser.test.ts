@@ -272,13 +272,14 @@ it('asks what an issue is for, shows it, and cancels a draft', async () => {
   await waitForValue(() => draft.count(), 0)
 })
 
-it('accepts a fractional opening quantity for a new product', async () => {
+it('accepts a fractional opening quantity for a new product, in the chosen warehouse', async () => {
   await page.getByRole('button', { name: 'إضافة منتج جديد' }).click()
   await page.fill('#prod-name', 'غراء')
   await page.selectOption('#prod-unit', 'kg')
   await page.fill('#prod-stock', '20.5')
+  await page.selectOption('#prod-opening-warehouse', { label: 'مخزن الفرع' })
   await press('حفظ المنتج')
-  await rowOf('غراء').getByText('20.5').first().waitFor()
+  await rowOf('غراء').getByText('مخزن الفرع (20.5)').waitFor()
 })
 
 it('lets a user who may edit documents reverse them', async () => {

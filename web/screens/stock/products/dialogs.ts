@@ -40,6 +40,7 @@ import {
   warehouseChecklist,
 } from './form.ts'
 import { correctionButton, loadOpeningGoods } from './opening.ts'
+import { openingWarehouseField, withOpeningWarehouseFirst } from './openingWarehouse.ts'
 
 const PATH = 'tenant/products'
 
@@ -75,8 +76,8 @@ async function openAddProductModal(): Promise<void> {
           type: 'amount',
           least: 0,
           value: '0',
-          hint: warehouses && warehouses.length > 1 ? 'يدخل إلى أول مستودع محدد أعلاه.' : undefined,
         })}
+        ${openingWarehouseField(withoutInactive(warehouses ?? []))}
         ${inputField({ id: 'prod-opening-date', label: 'تاريخ الرصيد الافتتاحي', type: 'date', value: getLocalToday() })}
         ${inputField({ id: 'prod-min', label: 'حد الطلب الأدنى', type: 'amount', least: 0, step: 1, value: '5' })}
         ${approvalField({
@@ -91,15 +92,26 @@ async function openAddProductModal(): Promise<void> {
       preventPostingByEnter(form, () => numberOrZero(readFields<Fields>(form)['prod-stock']) > 0)
       form.addEventListener('scan', moveScanToBarcode)
     },
-    onSubmit: (fields) =>
-      callApi<ProductAnswer>('POST', PATH, {
+    onSubmit: (fields) => {
+      const ticked = tickedWarehouses('prod-wh-item', fields)
+      const hasStock = numberOrZero(fields['prod-stock']) > 0
+      const warehouse_ids = hasStock
+        ? withOpeningWarehouseFirst(
+            ticked,
+            fields['prod-opening-warehouse'],
+            withoutInactive(warehouses ?? []),
+          )
+        : ticked
+      if ('ok' in warehouse_ids) return warehouse_ids
+      return callApi<ProductAnswer>('POST', PATH, {
         ...readProductForm('prod', fields),
         category: null,
         stock_quantity: fields['prod-stock'],
         opening_date: fields['prod-opening-date'] || getLocalToday(),
         txPassword: fields['prod-txpassword'],
-        ...sentWarehouses(warehouses, 'prod-wh-item', fields),
-      }),
+        ...(warehouses && { warehouse_ids }),
+      })
+    },
     done: 'تمت إضافة المنتج بنجاح.',
   })
   if (saved) await stockChanged('products')
