@@ -79,12 +79,12 @@ describe('figures of a fiscal year', () => {
       'CANCELLED',
     ])
       add('production_orders', status, { status, start_date: '2026-02-01' })
+    // Both are counted in both years, like in the list of orders.
     add('production_orders', 'unplanned', {
       status: 'DRAFT',
       start_date: '',
       created_at: '2025-11-01 08:00:00',
     })
-    // Counted in both years, like in the list of orders.
     add('production_orders', 'begun before', { status: 'IN_PROGRESS', start_date: '2025-12-20' })
 
     assertFigures({
@@ -93,7 +93,7 @@ describe('figures of a fiscal year', () => {
       salesInvoices: [5, 6],
       expenses: [12.5, 16.5],
       pendingDocuments: [2, 3],
-      activeOrders: [5, 6],
+      activeOrders: [6, 6],
       runningOrders: [3, 3],
     })
   })

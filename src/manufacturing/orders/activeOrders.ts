@@ -35,8 +35,8 @@ export function activeWithin({ dateFrom, dateTo }: Days, orders = 'own'): SqlCla
 }
 
 /**
- * The orders listed in a fiscal year: those active in it, those entered by its end that start later, and
- * drafts entered in it with any dates.
+ * The orders listed in a fiscal year: those active in it, those entered by its end that start later, and all
+ * drafts entered by its end, because they can still be released.
  */
 export function ordersOfYear(
   { start_date, end_date }: Record<'start_date' | 'end_date', string>,
@@ -45,8 +45,7 @@ export function ordersOfYear(
   const { sql, params } = activeWithin({ dateFrom: start_date, dateTo: end_date }, orders)
   const created = `SUBSTR(${orders}.created_at, 1, 10)`
   return {
-    sql: `${sql} OR ${startDateSql(orders)} > ? AND ${created} <= ?
-      OR ${orders}.status = 'DRAFT' AND ${created} BETWEEN ? AND ?`,
-    params: [...params, end_date, end_date, start_date, end_date],
+    sql: `${sql} OR ${created} <= ? AND (${startDateSql(orders)} > ? OR ${orders}.status = 'DRAFT')`,
+    params: [...params, end_date, end_date],
   }
 }

@@ -53,16 +53,18 @@ it('the order list contains open orders in both years, also if they were planned
   assert.deepEqual(listed('fy_2027'), ['late', 'open', 'planned'])
 })
 
-it('a draft entered in January for December is listed in both years until it ends', () => {
-  const { id } = addOrder(bread, 10, { startDate: '2026-12-31' })
-  updateRow('production_orders', id, { created_at: '2027-01-02 08:00:00' })
-  const years = () =>
-    ['fy_2026', 'fy_2027'].filter((fiscalYearId) =>
-      getProductionOrders(COMPANY, { fiscalYearId }).some((one) => one.id === id),
-    )
-  assert.deepEqual(years(), ['fy_2026', 'fy_2027'])
-  updateRow('production_orders', id, { status: 'CANCELLED' })
-  assert.deepEqual(years(), ['fy_2026'])
+it('a draft of December is listed in both years until it ends, whenever it was entered', () => {
+  for (const created_at of ['2026-12-31 08:00:00', '2027-01-02 08:00:00']) {
+    const { id } = addOrder(bread, 10, { startDate: '2026-12-31' })
+    updateRow('production_orders', id, { created_at })
+    const years = () =>
+      ['fy_2026', 'fy_2027'].filter((fiscalYearId) =>
+        getProductionOrders(COMPANY, { fiscalYearId }).some((one) => one.id === id),
+      )
+    assert.deepEqual(years(), ['fy_2026', 'fy_2027'], created_at)
+    updateRow('production_orders', id, { status: 'CANCELLED' })
+    assert.deepEqual(years(), ['fy_2026'], created_at)
+  }
 })
 
 type Report = { summary: Record<string, unknown>; rows: { orderId: string }[] }

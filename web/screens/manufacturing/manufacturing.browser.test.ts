@@ -18,6 +18,13 @@ before(async () => {
   stockUp(FLOUR, 8)
   stockUp(BAG, 100)
   updateRow('products', SALT, { is_active: 0 })
+  insertRow('products', {
+    id: 'cornice',
+    company_id: COMPANY,
+    name: 'cornice',
+    sku: 'cornice',
+    unit: 'meter',
+  })
   insertRow('warehouses', { id: 'wh_shut', company_id: COMPANY, code: 'X', name: 'مخزن مغلق', is_active: 0 })
   server = await startServer()
   page = await openPage(`${server.url}/app#/manufacturing`, ADMIN)
@@ -43,6 +50,8 @@ const orderNow = async (): Promise<ProductionOrderDetails> => {
 it('a new bill shows its cost during editing, and sets the cost of its product', async () => {
   await page.getByRole('button', { name: 'إنشاء وصفة (BOM)' }).click()
   await page.fill('#bom-name', 'خبز "البلدي" <b>')
+  await choose('#bom-prod', 'cornice')
+  await waitForValue(() => page.locator('#bom-yield-unit').innerText(), 'متر')
   await choose('#bom-prod', 'bread')
   await waitForValue(() => page.inputValue('#bom-yield-unit'), 'piece')
   await page.fill('#bom-yield-qty', '10')
@@ -92,6 +101,7 @@ it('an unfinished order can be saved as a draft, and shows missing materials', a
   await waitForValue(() => dialog().locator('option', { hasText: 'مخزن مغلق' }).count(), 0)
   await page.selectOption('#source_warehouse_id', STORE)
   await page.selectOption('#destination_warehouse_id', SHOP)
+  await page.fill('#notes', 'طلب مدام هدى: لون رمادي')
   await page.keyboard.press('Escape')
   const question = page.getByRole('dialog', { name: 'تعديلات غير محفوظة بأمر الإنتاج' })
   await question.waitFor()
@@ -106,6 +116,7 @@ it('an unfinished order can be saved as a draft, and shows missing materials', a
   await rowOf('PRD-').getByRole('button', { name: 'تفاصيل' }).click()
   const costs = dialog().locator('table', { has: page.locator('tr.total') })
   await costs.waitFor()
+  await dialog().getByText('طلب مدام هدى: لون رمادي').waitFor()
   const variances = await costs.locator('tbody td:nth-child(4)').allTextContents()
   assert.deepEqual(
     [...new Set(variances)],

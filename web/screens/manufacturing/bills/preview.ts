@@ -8,6 +8,7 @@ import { type Html, html, readFields, render } from '../../../kit/index.ts'
 import { formatProductUnit } from '../../stock/units.ts'
 import type { ChosenComponent } from './components.ts'
 import { type Batch, estimateBatch, scaleBatch } from './estimate.ts'
+import { batchUnit } from './wording.ts'
 
 /** The form fields that the estimate depends on. */
 type Fields = Record<
@@ -21,7 +22,11 @@ const batchOf = (fields: Fields): Batch => ({
   overhead: numberOrZero(fields['bom-overhead-cost']),
 })
 
-export function showEstimate(form: HTMLFormElement, components: readonly ChosenComponent[]): void {
+export function showEstimate(
+  form: HTMLFormElement,
+  components: readonly ChosenComponent[],
+  productUnit?: string | null,
+): void {
   const fields = readFields<Fields>(form)
   const batch = batchOf(fields)
   const { materials, packaging, scrap, labor, overhead, total, unit } = estimateBatch(batch, components)
@@ -32,17 +37,22 @@ export function showEstimate(form: HTMLFormElement, components: readonly ChosenC
       ${figure('العمالة المباشرة', labor)}${figure('المصاريف غير المباشرة', overhead)}
       ${figure('إجمالي تكلفة الدفعة', total, 'invoice-total')}${figure('تكلفة الوحدة الواحدة', unit, 'invoice-total')}`,
   )
-  render(form.querySelector('#bom-simulated') as Element, simulation(fields, batch, components))
+  render(form.querySelector('#bom-simulated') as Element, simulation(fields, batch, components, productUnit))
 }
 
-function simulation(fields: Fields, batch: Batch, components: readonly ChosenComponent[]): Html {
+function simulation(
+  fields: Fields,
+  batch: Batch,
+  components: readonly ChosenComponent[],
+  productUnit?: string | null,
+): Html {
   const quantity = numberOrZero(fields['bom-sim-qty'])
   if (quantity <= 0 || batch.yieldQuantity <= 0)
     return html`أدخل كمية تشغيل صحيحة لحساب الاحتياجات التناسبية.`
   if (components.length === 0) return html`أضف مكونات الخامات أعلاه لمعاينة الاحتساب التناسبي الفوري.`
   const chosen = components.filter(({ product }) => product)
   const { ratio, lines, base, scrap, total } = scaleBatch(batch, chosen, quantity)
-  const scaled = `${numberText(quantity)} ${formatProductUnit(fields['bom-yield-unit'] || 'kg')}`
+  const scaled = `${numberText(quantity)} ${batchUnit(fields['bom-yield-unit'], productUnit)}`
   return html`<p>معامل التكبير (Scaling Ratio): <b>${numberText(ratio)}x</b> | الخامات المباشرة: <b><bdi>${moneyText(base)}</bdi></b> | الهالك المخطط: <b><bdi>${moneyText(scrap)}</bdi></b></p>
     <p>إجمالي تكلفة أمر التشغيل المقدرة (${scaled}): <b><bdi>${moneyText(total)}</bdi></b></p>
     <ul>${lines.map(

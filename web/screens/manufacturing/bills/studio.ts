@@ -22,6 +22,7 @@ import {
   pickerField,
   refused,
   refusedField,
+  render,
   selectField,
   selectOptions,
   showToast,
@@ -37,6 +38,7 @@ import { SHORT_ITEM_TYPES } from '../../stock/wording.ts'
 import { manufacturingChanged } from '../changes.ts'
 import { BomComponents, type SentComponent } from './components.ts'
 import { showEstimate } from './preview.ts'
+import { batchUnit } from './wording.ts'
 
 interface Fields {
   'bom-code': string
@@ -84,10 +86,11 @@ async function openBomStudioModal(bomId?: string, consent?: Consent): Promise<vo
   const components = new BomComponents(products, bom?.items)
   let form: HTMLFormElement | undefined
   let drawnItems: SentComponent[] = []
+  let finished = products.find(({ id }) => id === bom?.finished_product_id) ?? null
   const product = finishedProductPicker(products, bom, (chosen) => {
-    const unit = unitOf(chosen)
+    finished = chosen
     const field = form?.elements.namedItem('bom-yield-unit') as HTMLSelectElement | undefined
-    if (field && unit) field.value = unit
+    if (field) render(field, unitOptions(chosen, unitOf(chosen) ?? field.value))
     components.setFinishedProduct(chosen?.id ?? '')
     components.onChange()
   })
@@ -101,7 +104,7 @@ async function openBomStudioModal(bomId?: string, consent?: Consent): Promise<vo
     icon: bom ? 'edit' : 'manufacturing',
     size: 'modal-xl',
     pickers: [product, components],
-    body: studioBody(bom),
+    body: studioBody(finished, bom),
     submit: {
       label: bom ? 'حفظ تعديلات شجرة المنتج' : 'حفظ شجرة المنتج (BOM)',
       busy: 'جاري الحفظ والتحقق...',
@@ -109,7 +112,7 @@ async function openBomStudioModal(bomId?: string, consent?: Consent): Promise<vo
     onOpen: (opened) => {
       form = opened
       drawnItems = components.read()
-      components.onChange = () => showEstimate(opened, components.updateCosts())
+      components.onChange = () => showEstimate(opened, components.updateCosts(), finished?.unit)
       opened.addEventListener('input', components.onChange)
       components.onChange()
       forwardScans(opened, () => components.lastPicker)
@@ -187,7 +190,14 @@ function unitOf(product: ProductAnswer | null): OutputUnit | undefined {
  */
 const LABOR_HINT = 'تُستحق مع كل أمر إنتاج. ادفعها بسند صرف على حساب «مصروفات مستحقة»، لا كمصروف رواتب.'
 
-function studioBody(bom?: BomView): Html {
+/** A product with another unit than kilograms or pieces offers only its own. */
+function unitOptions(product: ProductAnswer | null, stored: string): Html {
+  const units =
+    product?.unit && !unitOf(product) ? [{ id: stored, name: batchUnit(stored, product.unit) }] : UNITS
+  return selectOptions(units, { stored })
+}
+
+function studioBody(finished: ProductAnswer | null, bom?: BomView): Html {
   const noCost = html`placeholder="${(0).toFixed(getDecimalPlaces())}"`
   const hint = (text: string) => html`placeholder="${text}"`
   return html`<div class="bom-head">
@@ -196,7 +206,7 @@ function studioBody(bom?: BomView): Html {
       ${inputField({ id: 'bom-version', label: 'رقم الإصدار (Version)', type: 'code', value: bom?.version || '1.0', more: hint('1.0') })}
       ${pickerField({ id: 'bom-prod', label: 'المنتج التام أو المجمع المستهدف', required: true })}
       ${inputField({ id: 'bom-yield-qty', label: 'كمية الدفعة القياسية', type: 'amount', required: true, value: bom?.yield_quantity ?? 1 })}
-      ${selectField({ id: 'bom-yield-unit', label: 'وحدة القياس', required: true, options: selectOptions(UNITS, { stored: bom?.output_unit ?? 'kg' }) })}
+      ${selectField({ id: 'bom-yield-unit', label: 'وحدة القياس', required: true, options: unitOptions(finished, bom?.output_unit ?? 'kg') })}
       ${inputField({ id: 'bom-labor-cost', label: 'عمالة مباشرة للدفعة', hint: LABOR_HINT, type: 'amount', least: 0, value: bom?.labor_cost ?? 0, more: noCost })}
       ${inputField({ id: 'bom-overhead-cost', label: 'مصاريف صناعية غير مباشرة', type: 'amount', least: 0, value: bom?.overhead_cost ?? 0, more: noCost })}
       <div class="field"><span class="field-label">حالة التشغيل</span>
@@ -257,16 +267,16 @@ function refusalOf(bill: ReturnType<typeof readBill>): Failure | undefined {
 }
 
 /**
- * Reports whether the product took over the bill's cost. A warning appears later, so that the first message
- * can be read.
+ * Reports whether the product took over the bill's cost, and which other bill was deactivated. A warning appears
+ * later, so that the first message can be read.
  */
 function showSaved({ costSync }: WrittenBom, wasStored: boolean): void {
   const done = wasStored ? 'تم تحديث شجرة المنتج (BOM)' : 'تم إنشاء شجرة المنتج (BOM)'
   const cost = costSync?.synchronized
     ? ` — تمت مزامنة تكلفة المنتج بالمخازن إلى (${moneyText(costSync.newCost)})`
     : ''
-  const kept = costSync && !costSync.synchronized ? ` ${costSync.message}` : ''
-  showToast(`${done}${cost} بنجاح.${kept}`, 'success')
+  const kept = costSync && !costSync.synchronized && costSync.message
+  showToast([`${done}${cost} بنجاح.`, kept, costSync?.deactivationNote].filter(Boolean).join(' '), 'success')
   const warning = costSync && 'warning' in costSync && costSync.warning
   if (warning) setTimeout(() => showToast(`تنبيه تكاليف: ${warning}`, 'warning'), 1500)
 }

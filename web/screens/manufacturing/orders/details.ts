@@ -53,6 +53,10 @@ async function openProductionOrderDetailsModal(id: string): Promise<void> {
             html`<b>تنبيه مسار التشغيل:</b> استلام المنتج التام معطل حالياً حتى يتم صرف المواد الخام المطلوبة من المستودع إلى خط الإنتاج أولاً.`,
           )
         }
+        ${
+          order.notes &&
+          notice('info', 'info', html`<b>ملاحظات التشغيل:</b> <span class="keep-lines">${order.notes}</span>`)
+        }
         ${keyFigures(order)}
         ${materials(order)}
         ${order.receipts.length > 0 && receipts(order)}
@@ -140,11 +144,11 @@ function receipts({ id, receipts: lines }: Order): Html {
       <thead><tr><th>تاريخ الاستلام</th><th>الكمية المستلمة</th><th>المستودع المستلم</th><th>رقم التشغيلة (Lot)</th><th>المستلم</th>${undo && html`<th class="table-actions">الإجراءات</th>`}</tr></thead>
       <tbody>${lines.map(
         (
-          { receipt_date, received_at, quantity, warehouse_name, lot_number, received_by_name },
+          { receipt_date, received_at, quantity, warehouse_name, lot_number, received_by_name, notes },
           i,
         ) => html`<tr>
           <td class="nowrap"><bdi>${receipt_date || getLocalDateString(received_at)}</bdi></td><td class="strong">${numberText(quantity)}</td>
-          <td>${warehouse_name || '-'}</td><td><bdi>${lot_number || '-'}</bdi></td><td>${received_by_name || '-'}</td>
+          <td>${textWithNote(warehouse_name || '-', notes)}</td><td><bdi>${lot_number || '-'}</bdi></td><td>${received_by_name || '-'}</td>
           ${
             undo &&
             html`<td class="table-actions">${i === 0 && html`<button type="button" class="btn btn-sm btn-quiet" ${act('click', closeAndCall, 'openReverseReceiptModal', id)}>${icon('undo')}عكس الاستلام</button>`}</td>`
