@@ -1114,6 +1114,29 @@ describe('a picker', () => {
     await waitForValue(seenNow, [['customer', null]])
   })
 
+  it('lets the user choose between parts whose codes differ in separators alone, and shows which one is chosen', async () => {
+    await page.evaluate(() => {
+      const rows = ['17801-21050', '17801 21050', '90915-YZZE1'].map((code) => ({
+        id: code,
+        name: code.startsWith('178') ? 'فلتر هواء' : 'فلتر زيت',
+        code,
+      }))
+      const { element } = kit.createPicker({ id: 'part', rows, show: (row) => row })
+      document.querySelector('main')?.append(element)
+    })
+    const enter = async (code: string) => {
+      await page.fill('#part', code)
+      await page.locator('.picker-option').first().waitFor()
+      await page.keyboard.press('Enter')
+      return [await page.inputValue('[name=part]'), await page.locator('#part-about').innerText()]
+    }
+    assert.deepEqual(await enter('1780121050'), ['', ''])
+    assert.equal(await page.locator('.picker-option').count(), 2)
+    for (const code of ['17801 21050', '17801-21050'])
+      assert.deepEqual(await enter(code), [code, `\u2066${code}\u2069`])
+    assert.deepEqual(await enter('90915yzze1'), ['90915-YZZE1', ''])
+  })
+
   it('chooses a new row once per scan, if the list has it before the lookup of its code ends', async () => {
     await page.evaluate(() => {
       type Row = { id: string; name: string; code: string }

@@ -2,7 +2,7 @@
  * The field that searches for a record. It keeps the last choice while the user types a text to replace it.
  * `pickerSearch.ts` lists the rows for that text.
  */
-import { keepLatinNames, latinDigits, withoutDirectionMarks } from '../../core/text.ts'
+import { isolateLeftToRight, keepLatinNames, latinDigits, withoutDirectionMarks } from '../../core/text.ts'
 import { focusAndSelect } from './fields.ts'
 import { beginChoice, type FillIn } from './fillIn.ts'
 import { fieldAfter } from './focus.ts'
@@ -135,9 +135,20 @@ class Picker<T extends object> {
 
   #setChoice(row: T | null, option: PickerOption | null | undefined): void {
     this.#choice = option
-      ? { row, id: option.id, text: option.chosenText ?? option.name, about: option.about }
+      ? {
+          row,
+          id: option.id,
+          text: option.chosenText ?? option.name,
+          about: option.about ?? this.#codeAmongNamesakes(row, option),
+        }
       : null
     this.#restoreChoice()
+  }
+
+  /** The code of a chosen row whose name alone could mean another one, such as an original part and its copy. */
+  #codeAmongNamesakes(row: T | null, { code, chosenText }: PickerOption): string | null {
+    const isAmbiguous = row && code && !chosenText && this.#search.rows.hasNamesake(row)
+    return isAmbiguous ? isolateLeftToRight(code) : null
   }
 
   #restoreChoice(): void {
@@ -156,6 +167,7 @@ class Picker<T extends object> {
     this.#about.textContent = about ?? ''
     this.#about.hidden = !about
     this.#choiceId.value = id
+    this.#input.classList.toggle('is-searched', !id)
     this.#updateValidity()
     this.#input.ariaInvalid = null
   }

@@ -1,5 +1,7 @@
+import { latinDigits, textOf, withoutDirectionMarks } from '../../core/text.ts'
 import { loadAddedRows } from './addedRows.ts'
 import { type Answer, accepted } from './api.ts'
+import { bareCode } from './bareCodes.ts'
 import { type Comparable, canMean, matchRank, phraseOf, searchWords, toComparable } from './matching.ts'
 import type { PickerSettings } from './pickerSettings.ts'
 
@@ -51,7 +53,7 @@ export class PickerRows<T extends object> {
     const answer: Answer<readonly T[]> = 'ok' in rowsOrAnswer ? rowsOrAnswer : accepted(rowsOrAnswer)
     if (!answer.ok) return answer
     if (!this.areSearchedByServer) this.#loaded = answer.data
-    const found = this.#match(this.#withAdded(answer.data), searchWords(query))
+    const found = this.#match(this.#withAdded(answer.data), query)
     return accepted({ ...found, hasMore: answer.data.length >= partSize })
   }
 
@@ -62,21 +64,28 @@ export class PickerRows<T extends object> {
     return this.#added.some((row) => !known.includes(row))
   }
 
+  /** Whether another row has the same name, so that only the code tells them apart. */
+  hasNamesake(row: T): boolean {
+    const { rows, show } = this.#settings
+    const known = Array.isArray(rows) ? (rows as readonly T[]) : this.#loaded
+    return sharedNames(known, show).has(textOf(show(row).name))
+  }
+
   #withAdded(rows: readonly T[]): readonly T[] {
     if (this.#added.length === 0) return rows
     const ids = new Set(this.#added.map(idOf))
     return [...rows.filter((row) => !ids.has(idOf(row))), ...this.#added]
   }
 
-  #match(rows: readonly T[], words: readonly string[]): Omit<Found<T>, 'hasMore'> {
+  #match(rows: readonly T[], query: string): Omit<Found<T>, 'hasMore'> {
+    const words = searchWords(query)
     if (words.length === 0) {
       // Normalise the texts once the list is on screen, so that the first letter typed is answered at once.
       if (!this.areSearchedByServer)
         requestAnimationFrame(() => setTimeout(() => rows.forEach(this.#comparable, this)))
       return { rows: [...rows], match: 'words', matchCount: rows.length }
     }
-    const phrase = phraseOf(words)
-    const exactMatches = rows.filter((row) => this.#comparable(row).codes.includes(phrase))
+    const exactMatches = this.#withCode(rows, query, phraseOf(words))
     const withCode = new Set(exactMatches)
     const others = rows
       .map((row) => ({ row, rank: withCode.has(row) ? null : this.#rank(row, words) }))
@@ -94,6 +103,26 @@ export class PickerRows<T extends object> {
     }
   }
 
+  /**
+   * The rows with the typed code. A code that is spelled exactly like this decides. Otherwise separators don't count, and
+   * the user chooses between an original and its copy.
+   */
+  #withCode(rows: readonly T[], query: string, phrase: string): readonly T[] {
+    const bare = bareCode(query)
+    const found = rows.filter((row) =>
+      this.#comparable(row).codes.some(
+        (code) => code === phrase || (bare !== null && bareCode(code) === bare),
+      ),
+    )
+    if (found.length < 2) return found
+    const spelled = spellingOf(query)
+    const exact = found.filter((row) => {
+      const { code, numbers = [] } = this.#settings.show(row)
+      return [code, ...numbers].some((one) => one && spellingOf(one) === spelled)
+    })
+    return exact.length > 0 ? exact : found
+  }
+
   #matchOf(row: T, words: readonly string[]): Match {
     const comparable = this.#comparable(row)
     if (comparable.name === phraseOf(words)) return 'wholeName'
@@ -103,7 +132,9 @@ export class PickerRows<T extends object> {
   #rank(row: T, words: readonly string[]): number | null {
     const { rank } = this.#settings
     if (rank) return rank(row, words)
-    return this.areSearchedByServer ? 0 : matchRank(this.#comparable(row), words)
+    if (this.areSearchedByServer) return 0
+    const comparable = this.#comparable(row)
+    return matchRank(comparable, words) ?? (containsCode(comparable, words) ? LAST_RANK : null)
   }
 
   #comparable(row: T): Comparable {
@@ -111,6 +142,33 @@ export class PickerRows<T extends object> {
     this.#comparables.set(row, known)
     return known
   }
+}
+
+/** The rank of rows that only have the typed part number with other separators. */
+const LAST_RANK = 4
+
+function containsCode({ codes }: Comparable, words: readonly string[]): boolean {
+  const bare = bareCode(words.join(' '))
+  return bare !== null && codes.some((code) => bareCode(code)?.includes(bare))
+}
+
+/** A code as it is spelled, with its separators. */
+const spellingOf = (code: string): string => latinDigits(withoutDirectionMarks(code)).trim().toLowerCase()
+
+const knownSharedNames = new WeakMap<object, { rowCount: number; names: ReadonlySet<string> }>()
+
+/** The names that several rows have. Cached for each list, because all lines of a form choose from the same one. */
+function sharedNames<T extends object>(
+  rows: readonly T[],
+  show: PickerSettings<T>['show'],
+): ReadonlySet<string> {
+  const known = knownSharedNames.get(rows)
+  // Records that are added meanwhile are appended to the list.
+  if (known?.rowCount === rows.length) return known.names
+  const byName = Map.groupBy(rows, (row) => textOf(show(row).name))
+  const names = new Set([...byName].filter(([, same]) => same.length > 1).map(([name]) => name))
+  knownSharedNames.set(rows, { rowCount: rows.length, names })
+  return names
 }
 
 const idOf = (row: { id?: unknown }): unknown => row.id

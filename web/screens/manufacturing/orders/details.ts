@@ -1,6 +1,8 @@
 /** Shows a production order and the steps that are possible next. */
+
 import { sum } from '../../../../core/aggregates.ts'
 import { COST_TYPES } from '../../../../core/choices.ts'
+import { isolateLeftToRight } from '../../../../core/text.ts'
 import type { ProductionOrderDetails } from '../../../../src/manufacturing/orders/orders.ts'
 import { getDecimalPlaces, getLocalDateString, moneyText } from '../../../engines/index.ts'
 import { badge, figureCard, numberText, textWithNote } from '../../../frame/index.ts'
@@ -39,7 +41,7 @@ async function openProductionOrderDetailsModal(id: string): Promise<void> {
   void openModal(
     html`${modalHeader({
       title: `أمر إنتاج: ${order.order_number}`,
-      note: `المنتج المستهدف: ${order.product_name} (${order.product_sku || '-'}) | الوصفة: ${order.bom_name} v${order.bom_version || '1.0'}`,
+      note: `المنتج المستهدف: ${order.product_name} (${isolateLeftToRight(order.product_sku || '-')}) | الوصفة: ${order.bom_name} v${order.bom_version || '1.0'}`,
       icon: 'manufacturing',
     })}
       <div class="modal-body">

@@ -1,4 +1,5 @@
 /** Prints the last loaded movement report, with lines for signatures. */
+import { isolateLeftToRight } from '../../../../core/text.ts'
 import { getLocalToday, moneyText, openReportPreview } from '../../../engines/index.ts'
 import { numberText, signedText } from '../../../frame/index.ts'
 import {
@@ -59,7 +60,9 @@ const placeOf = ({ warehouse: { id, name, code } }: MovementReport): string =>
   id === 'ALL' ? 'كافة المستودعات والفروع (شامل)' : `${name} (${code})`
 
 const productOf = ({ product }: MovementReport): string =>
-  product ? `${product.name}${product.sku ? ` (${product.sku})` : ''}` : 'كافة الأصناف والمنتجات'
+  product
+    ? `${product.name}${product.sku ? ` (${isolateLeftToRight(product.sku)})` : ''}`
+    : 'كافة الأصناف والمنتجات'
 
 function periodOf({ filters: { dateFrom, dateTo } }: MovementReport): Html {
   const from = html`<bdi>${dateFrom}</bdi>`

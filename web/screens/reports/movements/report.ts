@@ -1,4 +1,5 @@
 /** The last loaded movement report, and the texts that screen and print share. */
+import { isolateLeftToRight } from '../../../../core/text.ts'
 import type { getWarehouseMovementReport, Movement } from '../../../../src/stock/moves/movementReport.ts'
 import { costText, formatMovedAt, moneyText } from '../../../engines/index.ts'
 import { numberText } from '../../../frame/index.ts'
@@ -34,7 +35,7 @@ export function movementCells(move: Movement) {
     moment: formatMovedAt(move),
     number: move.move_number || '-',
     product: move.product_name,
-    article: `${product_sku ?? ''}${unit_label ? ` (${unit_label})` : ''}`,
+    article: `${product_sku ? isolateLeftToRight(product_sku) : ''}${unit_label ? ` (${unit_label})` : ''}`,
     warehouse: move.warehouse_display || move.warehouse_name || '-',
     type: move.type_label || move.type,
     reference: move.reference_doc === 'MANUAL' ? 'يدوي' : move.reference_doc || '-',

@@ -2,7 +2,7 @@
 import type { AuditNotice } from '../../../../src/company/auditLog.ts'
 import { formatDateTime } from '../../../engines/index.ts'
 import { badge, type Tone, textWithNote } from '../../../frame/index.ts'
-import { type Html, html } from '../../../kit/index.ts'
+import { bidiWithCodes, type Html, html } from '../../../kit/index.ts'
 
 export interface AuditColumn {
   header: string
@@ -108,4 +108,4 @@ export const ALL_COLUMNS: readonly AuditColumn[] = Object.values(COLUMNS)
 export const columnWidths = html`${ALL_COLUMNS.map(({ share }) => html`<col style="inline-size: ${share}%">`)}`
 
 export const cellOf = (column: AuditColumn, row: AuditNotice): Html =>
-  column.cell?.(row) ?? html`${column.text(row)}`
+  column.cell?.(row) ?? bidiWithCodes(column.text(row))

@@ -1,5 +1,5 @@
 /** The stock moves of a product with the balance after each, on screen and on paper. */
-import { normalizeArabic, safeFileName } from '../../../../core/text.ts'
+import { isolateLeftToRight, normalizeArabic, safeFileName } from '../../../../core/text.ts'
 import type { FiscalYear } from '../../../../src/ledger/fiscal/context.ts'
 import type { getProductLedger } from '../../../../src/stock/moves/ledger.ts'
 import type { WarehouseAnswer } from '../../../../src/stock/warehouses/warehouses.ts'
@@ -108,7 +108,7 @@ function show(ledger: ShownLedger): void {
   const { product, movements, fiscalYear } = ledger
   void openModal(
     html`${modalHeader({
-      title: `سجل حركة الصنف: ${product.name} (${product.sku ?? ''})`,
+      title: `سجل حركة الصنف: ${product.name} (${isolateLeftToRight(product.sku ?? '')})`,
       icon: 'history',
       note: `الباركود: ${product.barcode || 'غير محدد'} | وحدة القياس: ${unitOf(ledger, 'قطعة')} | سعر التكلفة: ${costText(product.cost_price)} | سعر البيع: ${priceText(product.sale_price)} | الرصيد الإجمالي الحالي: ${product.current_stock}`,
     })}
