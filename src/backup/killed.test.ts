@@ -9,15 +9,16 @@ import { syncBuiltinESMExports } from 'node:module'
 import { availableParallelism } from 'node:os'
 import { join } from 'node:path'
 import { it } from 'node:test'
-import { ADMIN, COMPANY, PASSWORD } from '../../tests/company.ts'
+import { ADMIN, CLERK, COMPANY, PASSWORD } from '../../tests/company.ts'
 import { notOnWindows } from '../../tests/platform.ts'
 import { signIn } from '../../tests/users.ts'
 import { recordLastWork } from '../access/latestBooks.ts'
 import { logAudit } from '../audit/recorder.ts'
 import { Connection } from '../db/connection.ts'
-import { db } from '../db/connections.ts'
+import { centralDb, db } from '../db/connections.ts'
 import { insertRow } from '../db/rows.ts'
 import { createBackup } from './create.ts'
+import { attachmentsDir } from './places.ts'
 import { restoreBackup } from './restore.ts'
 
 const { QORVELIUM_HOME: home = '', DEATHS, BACKUP = '' } = process.env
@@ -60,9 +61,12 @@ function writeBooks(name: string, customers: number): void {
     insertRow('customers', { id: `${name}_${i}`, company_id: COMPANY, code: `${name}_${i}`, name })
 }
 
-const OLD = { name: 'old', customers: 3, sessions: 1 }
-/** A restore deletes the sessions of the backup, because they may have ended since. */
-const NEW = { name: 'new', customers: 2, sessions: 0 }
+const OLD = { name: 'old', customers: 3, sessions: 1, clerk: 'ACTIVE' }
+/**
+ * A restore deletes the sessions of the backup, because they may have ended since. The platform has suspended the clerk after
+ * the backup.
+ */
+const NEW = { name: 'new', customers: 2, sessions: 0, clerk: 'SUSPENDED' }
 
 function booksIn(file: string) {
   const books = new Connection(file, [])
@@ -70,8 +74,9 @@ function booksIn(file: string) {
     assert.equal(books.get('PRAGMA integrity_check')?.integrity_check, 'ok')
     return books.get(
       `SELECT name, (SELECT COUNT(*) FROM customers WHERE name = companies.name) AS customers,
-         (SELECT COUNT(*) FROM sessions) AS sessions
+         (SELECT COUNT(*) FROM sessions) AS sessions, (SELECT status FROM users WHERE id = ?) AS clerk
        FROM companies WHERE id = ?`,
+      CLERK,
       COMPANY,
     )
   } finally {
@@ -92,6 +97,7 @@ if (DEATHS) {
   // Work that the backup lacks.
   logAudit({ companyId: COMPANY, action: 'CUSTOMER_CREATED', module: 'SALES', entityType: 'Customer' })
   recordLastWork()
+  centralDb.run("UPDATE users SET status = 'SUSPENDED' WHERE id = ?", CLERK)
   const saveLastState = saveStates(DEATHS)
   restoreBackup(BACKUP)
   saveLastState()
@@ -103,7 +109,11 @@ if (DEATHS) {
   }, async () => {
     writeBooks(NEW.name, NEW.customers)
     signIn(ADMIN)
+    const attachments = attachmentsDir(db.getActivePath())
+    fs.mkdirSync(attachments)
+    fs.writeFileSync(join(attachments, 'invoice.pdf'), NEW.name)
     const { filePath } = createBackup(join(home, 'backup.qvlt'))
+    fs.writeFileSync(join(attachments, 'invoice.pdf'), OLD.name)
     db.run('DELETE FROM customers')
     db.close()
 
@@ -112,6 +122,7 @@ if (DEATHS) {
     fs.mkdirSync(states)
     fs.cpSync(join(home, 'data'), join(place, 'data'), { recursive: true })
     fs.cpSync(join(home, 'data', 'qorvelium.db'), join(booksOf(place), 'qorvelium.db'))
+    fs.cpSync(attachments, join(booksOf(place), 'attachments'), { recursive: true })
     const env = { ...process.env, ...environmentOf(place), DEATHS: states, BACKUP: filePath }
     execFileSync(process.execPath, [import.meta.filename], { env, stdio: 'ignore' })
 
@@ -126,7 +137,9 @@ if (DEATHS) {
       assert.deepEqual([success, question], [true, null], `asked for the books at step ${step}`)
       const books = booksIn(join(booksOf(place), 'qorvelium.db'))
       assert.equal(data.company.name, books?.name)
-      assert.deepEqual(fs.readdirSync(booksOf(place)).sort(), ['backups', 'qorvelium.db'])
+      assert.deepEqual(fs.readdirSync(booksOf(place)).sort(), ['attachments', 'backups', 'qorvelium.db'])
+      const attachment = join(booksOf(place), 'attachments', 'invoice.pdf')
+      assert.equal(fs.readFileSync(attachment, 'utf8'), books?.name, `attachment at step ${step}`)
       const copies = join(booksOf(place), 'backups')
       for (const name of fs.readdirSync(copies))
         assert.deepEqual(booksIn(join(copies, name)), OLD, `safety copy at step ${step}`)

@@ -1,6 +1,6 @@
 /** The folders and names of backups and of the temporary files that creating and restoring them needs. */
 import { randomBytes } from 'node:crypto'
-import { existsSync, mkdirSync, readdirSync, rmSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, renameSync, rmSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { backupFolderOf } from '../db/backupFiles.ts'
 import { CENTRAL_DB_PATH } from '../db/central.ts'
@@ -85,6 +85,25 @@ export function makeStagingFolder(live: string): string {
   return folder
 }
 
+/** The files of a backup in a staging folder that replace the live ones. The attachments are written last. */
+export const stagedFiles = (folder: string) => ({
+  database: join(folder, 'qorvelium.db'),
+  attachments: join(folder, 'attachments'),
+})
+
+/** Moves restored attachments beside the live database. */
+export function placeAttachments(staged: string, live: string): void {
+  const target = attachmentsDir(live)
+  for (const name of readdirSync(staged)) {
+    try {
+      mkdirSync(target, { recursive: true })
+      retryWhileLocked(() => renameSync(join(staged, name), join(target, name)))
+    } catch (error) {
+      console.warn(`[BackupManager] Attachment "${name}" not restored:`, (error as Error).message)
+    }
+  }
+}
+
 export function removeIfPossible(path: string): boolean {
   try {
     retryWhileLocked(() => rmSync(path, { recursive: true, force: true }))
@@ -99,14 +118,18 @@ export function removeIfPossible(path: string): boolean {
 export const partFileOf = (file: string): string => `${file}.part`
 
 /**
- * Deletes the temporary files of a server that was killed during a backup or a restore. Must run before the
- * database is opened: if it is open already, another program may be using these files.
+ * Deletes the temporary files of a server that was killed during a backup or a restore. If the restored database had
+ * already replaced the live one, its attachments follow now. Must run before the database is opened: if it is open
+ * already, another program may be using these files.
  */
 export function clearLeftovers(live = db.getActivePath()): void {
   if (isOpenElsewhere(live)) return
   const backups = getDefaultBackupDir(live)
+  const stagingFolders = filesOf(dirname(live), (name) => name.startsWith(STAGING))
+  for (const { database, attachments } of stagingFolders.map(stagedFiles))
+    if (existsSync(attachments) && !existsSync(database)) placeAttachments(attachments, live)
   const leftovers = [
-    ...filesOf(dirname(live), (name) => name.startsWith(STAGING)),
+    ...stagingFolders,
     ...filesOf(backups, (name) => name.endsWith(partFileOf(PACKAGE_EXTENSION))),
     // A safety copy that is still a hard link to the live file belongs to an interrupted restore.
     ...filesOf(backups, (name) => name.endsWith('.bak')).filter((file) => isSameFile(file, live)),

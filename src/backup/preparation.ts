@@ -21,7 +21,7 @@ import {
 } from './contents.ts'
 import { decoded, encodedText } from './document.ts'
 import { assertRoom, type OpenedBackup, openBackup } from './opening.ts'
-import { makeStagingFolder, removeIfPossible } from './places.ts'
+import { makeStagingFolder, removeIfPossible, stagedFiles } from './places.ts'
 import { enterStage } from './stages.ts'
 import { whyUnusable } from './validate.ts'
 
@@ -43,11 +43,7 @@ export interface PreparedRestore {
 export function prepareRestore(file: string, password: string, live: string): PreparedRestore {
   if (!existsSync(live)) throw new Refusal('ملف قاعدة البيانات الحالية غير موجود.', { status: 500 })
   const folder = makeStagingFolder(live)
-  const prepared = {
-    folder,
-    database: join(folder, 'qorvelium.db'),
-    attachments: join(folder, 'attachments'),
-  }
+  const prepared = { folder, ...stagedFiles(folder) }
   try {
     const received = join(folder, 'received.db')
     const { metadata, attachments } = openBackup(file, password, live, received)

@@ -2,21 +2,23 @@
  * Restores a backup. The live files are replaced only when the new ones are complete, and come back if that
  * fails.
  */
-import { existsSync, linkSync, mkdirSync, readdirSync, renameSync, rmSync, statSync } from 'node:fs'
+import { existsSync, linkSync, renameSync, rmSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { companiesWithBooks, deleteUsersMissingInBooks } from '../access/companyCopies.ts'
-import { acceptOpenBooks, expectOtherBooks } from '../access/latestBooks.ts'
+import { acceptOpenBooks } from '../access/latestBooks.ts'
 import { preserveUsers } from '../access/restored.ts'
 import { restoreMissingActions } from '../audit/backOffice.ts'
-import { db } from '../db/connections.ts'
+import { Connection } from '../db/connection.ts'
+import { db, makeDb } from '../db/connections.ts'
 import { renumberDatabase } from '../db/databaseNumber.ts'
+import { applyDecisions, readDecisions } from '../db/decisions.ts'
 import { replaceCompanyDatabase } from '../db/exchange.ts'
 import { copyFile, explainFileError, flushFile, retryWhileLocked } from '../db/files.ts'
 import { preserveFilings } from '../einvoice/restored.ts'
 import { broadcast } from '../http/events.ts'
 import { Refusal } from '../http/refusal.ts'
 import type { ValidBackup } from './contents.ts'
-import { attachmentsDir, getDefaultBackupDir, removeIfPossible } from './places.ts'
+import { getDefaultBackupDir, placeAttachments, removeIfPossible } from './places.ts'
 import { type PreparedRestore, prepareRestore } from './preparation.ts'
 import { enterStage } from './stages.ts'
 
@@ -59,11 +61,11 @@ export function completeRestore({
       throw failure('تغيّرت قاعدة البيانات المستخدمة أثناء تجهيز النسخة، ولم يتم استبدال أي بيانات.')
     preserveFilings(database, live)
     preserveUsers(database, live)
+    preserveDecisions(database)
     flushFile(database)
-    expectOtherBooks()
     replaceDatabase(live, database, safetyBackupPath)
     acceptOpenBooks()
-    placeAttachments(attachments, attachmentsDir(live))
+    placeAttachments(attachments, live)
   } finally {
     removeIfPossible(folder)
   }
@@ -84,6 +86,21 @@ export function completeRestore({
     journalsCount,
     invoicesCount,
     message: 'تمت استعادة البيانات بنجاح والتحقق من سلامة كافة القيود والحسابات.',
+  }
+}
+
+/** The exchange applies them too, but the server can be killed before that, and suspended customers could then sign in. */
+function preserveDecisions(restored: string): void {
+  const decisions = readDecisions()
+  if (!decisions) return
+  const file = new Connection(restored, ['foreign_keys = ON'])
+  try {
+    applyDecisions(
+      decisions,
+      makeDb(() => file),
+    )
+  } finally {
+    file.close()
   }
 }
 
@@ -163,17 +180,6 @@ function copyLiveDatabase(live: string, target: string): void {
 function swapDatabaseFile(source: string, live: string): void {
   for (const part of ['-wal', '-shm']) retryWhileLocked(() => rmSync(live + part, { force: true }))
   retryWhileLocked(() => renameSync(source, live))
-}
-
-function placeAttachments(from: string, to: string): void {
-  for (const name of readdirSync(from)) {
-    try {
-      mkdirSync(to, { recursive: true })
-      retryWhileLocked(() => renameSync(join(from, name), join(to, name)))
-    } catch (error) {
-      console.warn(`[BackupManager] Attachment "${name}" not restored:`, (error as Error).message)
-    }
-  }
 }
 
 /**

@@ -5,7 +5,7 @@
  */
 import { Refusal } from '../http/refusal.ts'
 import { deleteCompanies } from './companyDeletion.ts'
-import { centralDb, db, hasOwnPlatformFile } from './connections.ts'
+import { centralDb, type Db, db, hasOwnPlatformFile } from './connections.ts'
 import { insertRow, upsertRow } from './rows.ts'
 import { hasTable, insertIfMissing } from './schema.ts'
 import { inList, type Row } from './sql.ts'
@@ -65,22 +65,22 @@ const rowsIn = (table: string): Row[] =>
   hasTable(centralDb, table) ? centralDb.all<Row>(`SELECT * FROM ${table}`) : []
 
 /**
- * Applies the decisions to the restored company database, which must be open. Most steps may fail alone with
- * a warning. Only the steps for the administrators throw, so that a backup which would make someone a
- * platform administrator is refused.
+ * Applies the decisions to the restored company database: the open one, or a file that is to replace it. Most
+ * steps may fail alone with a warning. Only the steps for the administrators throw, so that a backup which would make
+ * someone a platform administrator is refused.
  */
-export function applyDecisions(decisions: Decisions): void {
+export function applyDecisions(decisions: Decisions, file: Db = db): void {
   const isShared = !hasOwnPlatformFile()
-  db.transaction(() => {
-    removeOtherAdministrators(decisions)
-    restoreAdministrators(decisions)
+  file.transaction(() => {
+    removeOtherAdministrators(decisions, file)
+    restoreAdministrators(decisions, file)
   })
   // Without administrators, this installation is not governed by a platform.
   if (isShared && decisions.administrators.length === 0) return
   const stepsForSharedFile = [restoreDeletionRecords, purgeRestoredCompanies, restoreGrants]
   for (const apply of [applyStatuses, copyNewerPasswords, ...(isShared ? stepsForSharedFile : [])]) {
     try {
-      db.transaction(() => apply(decisions))
+      file.transaction(() => apply(decisions, file))
     } catch (error) {
       console.warn('[Database] Decisions of the platform not kept:', (error as Error).message)
     }
@@ -91,13 +91,14 @@ export function applyDecisions(decisions: Decisions): void {
  * Gives companies the status that the platform has for them. Suspended users stay suspended, and those whom
  * the platform has readmitted are active again. Suspensions by the company itself are kept.
  */
-function applyStatuses({ companies, suspendedUsers }: Decisions): void {
+function applyStatuses({ companies, suspendedUsers }: Decisions, file: Db): void {
+  const platform = hasOwnPlatformFile() ? centralDb : file
   // Users who are unknown to the platform stay suspended, because the platform may have lost its file.
-  for (const { id } of db.all<{ id: string }>('SELECT id FROM users WHERE is_shut_out = 1'))
-    if (centralDb.get('SELECT 1 FROM users WHERE id = ?', id))
-      db.run("UPDATE users SET status = 'ACTIVE', is_shut_out = 0 WHERE id = ?", id)
+  for (const { id } of file.all<{ id: string }>('SELECT id FROM users WHERE is_shut_out = 1'))
+    if (platform.get('SELECT 1 FROM users WHERE id = ?', id))
+      file.run("UPDATE users SET status = 'ACTIVE', is_shut_out = 0 WHERE id = ?", id)
   for (const { id, status, is_shut_out } of suspendedUsers)
-    db.run(
+    file.run(
       'UPDATE users SET status = ?, is_shut_out = ? WHERE id = ? AND status IS NOT ?',
       status,
       hasOwnPlatformFile() || is_shut_out ? 1 : 0,
@@ -105,24 +106,24 @@ function applyStatuses({ companies, suspendedUsers }: Decisions): void {
       status,
     )
   for (const { id, status } of companies)
-    db.run('UPDATE companies SET status = ? WHERE id = ? AND status IS NOT ?', status, id, status)
+    file.run('UPDATE companies SET status = ? WHERE id = ? AND status IS NOT ?', status, id, status)
   // Without its row, a closed company that the backup does not contain could sign up again.
   if (!hasOwnPlatformFile())
     for (const company of companies)
-      if (company.status !== 'ACTIVE') insertIfMissing(db, 'companies', company)
+      if (company.status !== 'ACTIVE') insertIfMissing(file, 'companies', company)
 }
 
 /**
  * Copies passwords that support has set while the company's file was closed, or after the backup was made.
  */
-function copyNewerPasswords(): void {
+function copyNewerPasswords(_: Decisions, file: Db): void {
   if (!hasOwnPlatformFile()) return
   const accounts = centralDb.all<Row>(
     `SELECT id, password_hash AS hash, password_changed_at AS time, must_change_password AS isTemporary FROM users
      WHERE password_changed_at > '' AND password_hash > '' AND is_super_admin IS NOT 1`,
   )
   for (const { id, hash, time, isTemporary } of accounts)
-    db.run(
+    file.run(
       `UPDATE users SET password_hash = ?, password_changed_at = ?, must_change_password = ?, failed_login_attempts = 0,
          locked_until = NULL
        WHERE id = ? AND COALESCE(password_changed_at, '') < ?`,
@@ -138,39 +139,39 @@ function copyNewerPasswords(): void {
  * Removes administrator rights from all users who were no administrators before the restore. Those without a
  * company are deleted. If the platform is new, it takes over the administrators of the backup.
  */
-function removeOtherAdministrators({ isNew, administrators }: Decisions): void {
+function removeOtherAdministrators({ isNew, administrators }: Decisions, file: Db): void {
   if (isNew && (!hasOwnPlatformFile() || administrators.length === 0)) return
   const known = inList(
     'id',
     administrators.map(({ id }) => id),
   )
-  db.run(
+  file.run(
     `UPDATE users SET is_super_admin = 0, is_primary_super_admin = 0
      WHERE (is_super_admin IS NOT 0 OR is_primary_super_admin IS NOT 0) AND company_id IS NOT NULL AND NOT ${known.sql}`,
     ...known.params,
   )
   // Regardless of their flags, because the next start could choose one of them as the primary administrator.
-  const others = db.all<{ id: string }>(
+  const others = file.all<{ id: string }>(
     `SELECT id FROM users WHERE company_id IS NULL AND NOT ${known.sql}`,
     ...known.params,
   )
   if (others.length > 0)
     deleteCompanies(
-      db,
+      file,
       [],
       others.map(({ id }) => id),
     )
-  assertNoOtherAdministrators(administrators)
+  assertNoOtherAdministrators(administrators, file)
 }
 
 /**
  * A manipulated backup may have triggers that restore the flags, or store them as the text
  * "0", which counts as true.
  */
-function assertNoOtherAdministrators(administrators: readonly RowWithStatus[]): void {
+function assertNoOtherAdministrators(administrators: readonly RowWithStatus[], file: Db): void {
   const known = new Set(administrators.map(({ id }) => id))
   const marks = 'is_super_admin AS mark, is_primary_super_admin AS primaryMark'
-  for (const { id, mark, primaryMark } of db.all<Row & { id: string }>(`SELECT id, ${marks} FROM users`))
+  for (const { id, mark, primaryMark } of file.all<Row & { id: string }>(`SELECT id, ${marks} FROM users`))
     if (!known.has(id) && (mark !== 0 || primaryMark !== 0))
       throw new Refusal('تجعل هذه النسخة من غير مديري المنصة مديرين لها')
 }
@@ -179,16 +180,16 @@ function assertNoOtherAdministrators(administrators: readonly RowWithStatus[]): 
  * Restores the records of deletions, and marks companies as deleted that the current
  * database no longer contains.
  */
-function restoreDeletionRecords(decisions: Decisions): void {
+function restoreDeletionRecords(decisions: Decisions, file: Db): void {
   const { companies, deletions } = decisions
   const gone = purgedCompanyIds(decisions)
   const { sql, params } = inList('company_id', [...companies.map(({ id }) => id), ...gone])
   for (const [table, rows] of Object.entries(deletions)) {
-    db.run(`DELETE FROM ${table} WHERE ${sql}`, ...params)
-    for (const row of rows) insertRow(table, row)
+    file.run(`DELETE FROM ${table} WHERE ${sql}`, ...params)
+    for (const row of rows) insertRow(table, row, file)
   }
   const closed = inList('id', gone)
-  db.run(`UPDATE companies SET status = 'DELETED' WHERE ${closed.sql}`, ...closed.params)
+  file.run(`UPDATE companies SET status = 'DELETED' WHERE ${closed.sql}`, ...closed.params)
 }
 
 /** Companies of which the current database only has the deletion record. */
@@ -199,12 +200,12 @@ function purgedCompanyIds({ companies, deletions }: Decisions): string[] {
 }
 
 /** Deletes purged companies again, with all data that the backup has brought back. */
-function purgeRestoredCompanies(decisions: Decisions): void {
+function purgeRestoredCompanies(decisions: Decisions, file: Db): void {
   const { sql, params } = inList('id', purgedCompanyIds(decisions))
-  const back = db.all<{ id: string }>(`SELECT id FROM companies WHERE ${sql}`, ...params)
+  const back = file.all<{ id: string }>(`SELECT id FROM companies WHERE ${sql}`, ...params)
   if (back.length > 0)
     deleteCompanies(
-      db,
+      file,
       back.map(({ id }) => id),
     )
 }
@@ -214,26 +215,29 @@ function purgeRestoredCompanies(decisions: Decisions): void {
  * file gets only those that the backup contains. Without this step they would be ordinary users there, whose
  * passwords the company's administrator can set.
  */
-function restoreAdministrators({ administrators }: Decisions): void {
+function restoreAdministrators({ administrators }: Decisions, file: Db): void {
   for (const administrator of administrators) {
-    if (hasOwnPlatformFile() && !db.get('SELECT 1 FROM users WHERE id = ?', administrator.id)) continue
+    if (hasOwnPlatformFile() && !file.get('SELECT 1 FROM users WHERE id = ?', administrator.id)) continue
     // The company may be missing in the backup. An administrator's account outlasts it.
-    const company = db.get<{ id: string }>('SELECT id FROM companies WHERE id = ?', administrator.company_id)
-    upsertRow('users', { ...administrator, company_id: company?.id ?? null })
+    const company = file.get<{ id: string }>(
+      'SELECT id FROM companies WHERE id = ?',
+      administrator.company_id,
+    )
+    upsertRow('users', { ...administrator, company_id: company?.id ?? null }, file)
   }
 }
 
 /** Restores the administrators' rights and sign-ins. */
-function restoreGrants({ administrators, grants, signIns }: Decisions): void {
+function restoreGrants({ administrators, grants, signIns }: Decisions, file: Db): void {
   const { sql, params } = inList(
     'admin_id',
     administrators.map(({ id }) => id),
   )
-  for (const signIn of signIns) insertIfMissing(db, 'admin_login_attempts', signIn)
+  for (const signIn of signIns) insertIfMissing(file, 'admin_login_attempts', signIn)
   for (const [table, rows] of Object.entries(grants)) {
-    db.run(`DELETE FROM ${table} WHERE ${sql}`, ...params)
+    file.run(`DELETE FROM ${table} WHERE ${sql}`, ...params)
     for (const row of rows)
-      if (!row.company_id || db.get('SELECT 1 FROM companies WHERE id = ?', row.company_id))
-        insertRow(table, row)
+      if (!row.company_id || file.get('SELECT 1 FROM companies WHERE id = ?', row.company_id))
+        insertRow(table, row, file)
   }
 }

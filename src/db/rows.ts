@@ -22,8 +22,8 @@ export function updateRow(table: string, id: string, changes: Row, file: Db = db
 }
 
 /** Inserts a row, or updates the one with the same id. */
-export function upsertRow(table: string, { id, ...values }: Row & { id: string }): void {
-  if (!insertIfMissing(db, table, { id, ...values })) updateRow(table, id, values)
+export function upsertRow(table: string, { id, ...values }: Row & { id: string }, file: Db = db): void {
+  if (!insertIfMissing(file, table, { id, ...values })) updateRow(table, id, values, file)
 }
 
 function hasUpdatedAt(file: Db, table: string): boolean {
