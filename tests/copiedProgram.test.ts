@@ -23,17 +23,26 @@ async function call<T>(server: TestServer, path: string, body?: object, token = 
 }
 
 /**
- * Starts the program in a folder, chooses books if asked, and adds a customer. Returns the names of all customers, or the code
+ * Starts the program in a folder, chooses books if asked, moves them, and adds a customer. Returns the names of all customers, or the code
  * of the refusal.
  */
-async function workIn(folder: string, { adds = '', chooses = '' } = {}): Promise<string> {
-  const server = await startServer({ QORVELIUM_HOME: folder })
+async function workIn(
+  folder: string,
+  { adds = '', chooses = '', movesTo = '', dataDir = '', savesTo = '', restores = '' } = {},
+): Promise<string> {
+  const server = await startServer({ QORVELIUM_HOME: folder, QORVELIUM_DATA_DIR: dataDir })
   // As the sign-in page does. It completes `config.json`.
   await call(server, 'setup/status')
   const signIn = () => call<{ token: string }>(server, 'license/desktop-login', user)
   let { code, data } = await signIn()
   if (code === 'OLD_BOOKS' && chooses) {
     await call(server, 'setup/books', { ...user, choice: chooses })
+    ;({ code, data } = await signIn())
+  }
+  if (movesTo) await call(server, 'storage/migrate', { newPath: movesTo }, data.token)
+  if (savesTo) await call(server, 'storage/backup/create', { destinationPath: savesTo }, data.token)
+  if (restores) {
+    await call(server, 'storage/backup/restore', { filePath: restores }, data.token)
     ;({ code, data } = await signIn())
   }
   if (adds) await call(server, 'tenant/customers', { name: adds }, data.token)
@@ -103,9 +112,51 @@ it("a copy that has worked with the original's books in an earlier version stays
   assert.equal(await workIn(original), 'a b')
 })
 
+it('a program asks if its copy has moved the books to another folder', async () => {
+  const folder = (name: string) => join(home, `books ${round} ${name}`)
+  cpSync(original, copy, { recursive: true })
+  await workIn(copy, { movesTo: folder('first'), adds: 'b' })
+  assert.equal(await workIn(original), 'OLD_BOOKS')
+  assert.equal(await workIn(original, { chooses: 'latest' }), 'a b')
+
+  await workIn(copy, { movesTo: folder('second'), adds: 'c' })
+  assert.equal(await workIn(original), 'OLD_BOOKS')
+  assert.equal(await workIn(original, { chooses: 'open', adds: 'd' }), 'a b d')
+  assert.equal(await workIn(original), 'a b d')
+})
+
 it('a renamed folder keeps its books', async () => {
   renameSync(original, copy)
   assert.equal(await workIn(copy, { adds: 'b' }), 'a b')
   cpSync(copy, original, { recursive: true })
   assert.equal(await workIn(original), 'a b')
+})
+
+it('a renamed program still knows that users have gone on in another folder', async () => {
+  const dataDir = join(home, `large disk ${round}`)
+  cpSync(join(original, 'data'), dataDir, { recursive: true })
+  await workIn(original, { dataDir, adds: 'b' })
+  renameSync(original, copy)
+  assert.equal(await workIn(copy), 'OLD_BOOKS')
+  assert.equal(await workIn(copy, { chooses: 'latest' }), 'a b')
+})
+
+it('a program finds its data folder if both were moved together, as on a USB stick with another drive letter', async () => {
+  const [before, after] = [join(home, `stick E ${round}`), join(home, `stick F ${round}`)]
+  mkdirSync(before)
+  renameSync(original, join(before, 'program'))
+  assert.equal(await workIn(join(before, 'program'), { movesTo: join(before, 'books'), adds: 'b' }), 'a b')
+  renameSync(before, after)
+  assert.equal(await workIn(join(after, 'program'), { adds: 'c' }), 'a b c')
+  assert.equal(await workIn(join(after, 'program')), 'a b c')
+})
+
+it('an earlier program folder does not take restored books for an old copy', async () => {
+  await workIn(original, { movesTo: join(home, `books ${round}`) })
+  const saved = join(home, `saved ${round}.qvlt`)
+  await workIn(original, { savesTo: saved, adds: 'b' })
+  cpSync(original, copy, { recursive: true })
+  for (const name of ['c', 'd'])
+    assert.equal(await workIn(copy, { restores: saved, adds: name }), `a ${name}`)
+  assert.equal(await workIn(original), 'a d')
 })

@@ -10,9 +10,11 @@
 import { existsSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { Connection } from '../db/connection.ts'
-import { type Db, DEFAULT_DB_PATH, db, hasOwnPlatformFile } from '../db/connections.ts'
-import { dataConfigService } from '../db/dataLocation.ts'
+import { centralDb, type Db, DEFAULT_DB_PATH, db, hasOwnPlatformFile } from '../db/connections.ts'
+import { companyDbFile, dataConfigService, folderOf, followMoves } from '../db/dataLocation.ts'
 import { isOpenElsewhere } from '../db/otherPrograms.ts'
+import { inList } from '../db/sql.ts'
+import { companiesWithBooks } from './companyCopies.ts'
 import { ignoreDamage, latestAction } from './latestBooks.ts'
 
 /** The database file of the other copy, until users have worked in this one. */
@@ -22,32 +24,46 @@ let latestActionId: string | undefined
 /** Call this at the start, before anything asks whether the open books are old. */
 export function compareWithOtherCopy(): void {
   ignoreDamage(() => {
-    if (hasOwnPlatformFile()) return
-    const { isConfigured, dataPath = '' } = dataConfigService.loadConfig()
-    if (isConfigured && dataPath !== dataConfigService.config.dataPath) {
-      recordOtherCopy(db, join(dataPath, basename(DEFAULT_DB_PATH)))
-      dataConfigService.saveConfig()
-    }
-    otherCopy = db.get<{ path: string }>(
-      'SELECT path FROM latest_books WHERE path <> ? AND company_id IN (SELECT company_id FROM branches)',
-      DEFAULT_DB_PATH,
-    )?.path
-    const action = withCopy(otherCopy, latestAction)
-    if (otherCopy && action && !db.get('SELECT 1 FROM audit_logs WHERE id = ?', action.id))
-      recordOtherCopy(db, otherCopy, action)
+    const path = hasOwnPlatformFile() ? findMovedBooks() : findOtherCopy()
+    const action = withCopy(path, latestAction)
+    if (path && action && !db.get('SELECT 1 FROM audit_logs WHERE id = ?', action.id))
+      recordOtherCopy(centralDb, path, action)
   })
+}
+
+/**
+ * The file to which another copy of the program has moved the books. This one's `config.json` still names their old folder, in
+ * which the move has left a notice.
+ */
+function findMovedBooks(): string | undefined {
+  const folder = folderOf(db.getActivePath())
+  const latest = followMoves(folder)
+  return latest === folder ? undefined : companyDbFile(latest)
+}
+
+function findOtherCopy(): string | undefined {
+  const { isConfigured, dataPath = '' } = dataConfigService.loadConfig()
+  if (isConfigured && dataPath !== dataConfigService.config.dataPath) {
+    recordOtherCopy(db, join(dataPath, basename(DEFAULT_DB_PATH)))
+    dataConfigService.saveConfig()
+  }
+  otherCopy = db.get<{ path: string }>(
+    'SELECT path FROM latest_books WHERE path <> ? AND company_id IN (SELECT company_id FROM branches)',
+    DEFAULT_DB_PATH,
+  )?.path
+  return otherCopy
 }
 
 /** Makes the other copy old after the first work in this one. Call this regularly. */
 export function markOtherCopyAsOld(): void {
-  const action = otherCopy && !hasOwnPlatformFile() ? latestAction(db) : undefined
+  const action = otherCopy ? latestAction(db) : undefined
   latestActionId ??= action?.id
   if (!otherCopy || !action || action.id === latestActionId) return
   const path = otherCopy
   otherCopy = undefined
-  // If both are in use, one of them may only be for tests.
-  if (!isOpenElsewhere(path))
-    ignoreDamage(() => withCopy(path, (file) => recordOtherCopy(file, DEFAULT_DB_PATH, action)))
+  // If both are in use, one of them may only be for tests. An administrator may also have chosen to work in the other one.
+  if (path !== db.getActivePath() && !isOpenElsewhere(path))
+    ignoreDamage(() => withCopy(path, (file) => recordOtherCopy(file, db.getActivePath(), action)))
 }
 
 /** Does nothing if the file is missing, or if another company has its books there by now. */
@@ -64,22 +80,24 @@ function withCopy<T>(path: string | undefined, work: (file: Connection) => T): T
 
 /**
  * Records in a file where the other copy of its books is. With an action, books that lack it are an old copy. Without one,
- * nothing changes if that copy is already recorded.
+ * nothing changes if that copy is already recorded, or if the latest work was done in other books.
  */
 function recordOtherCopy(
   file: Pick<Db, 'run'>,
   path: string,
   action?: { id: string; created_at: string },
 ): void {
+  const { sql, params } = inList('id', companiesWithBooks())
   file.run(
     `INSERT INTO latest_books (company_id, path, work_period_id, steps, worked_at)
-     SELECT DISTINCT company_id, ?, ?, ?, ? FROM branches WHERE true
+     SELECT id, ?, ?, ?, ? FROM companies WHERE ${sql}
      ON CONFLICT (company_id) DO UPDATE SET path = excluded.path, work_period_id = excluded.work_period_id,
        steps = excluded.steps, worked_at = excluded.worked_at
-     WHERE path <> excluded.path OR excluded.steps = 1`,
+     WHERE (path <> excluded.path AND work_period_id IS NULL) OR excluded.steps = 1`,
     path,
     action?.id,
     action && 1,
     action?.created_at,
+    ...params,
   )
 }

@@ -195,19 +195,6 @@ export const areLatestBooksClosed = (): boolean =>
 export const areOpenBooksOld = (): boolean => companiesWithBooks().some((id) => newerBooks(id) !== undefined)
 
 /**
- * Call this before the open books are replaced on purpose. Otherwise the new ones would be taken for an old copy if the
- * program were killed right after the exchange.
- */
-export function expectOtherBooks(): void {
-  ignoreDamage(() =>
-    centralDb.run(
-      'UPDATE latest_books SET work_period_id = NULL, steps = NULL, worked_at = NULL WHERE path = ?',
-      db.getActivePath(),
-    ),
-  )
-}
-
-/**
  * Goes on with the open books, because an administrator has chosen them. After the next work in them, all others are old
  * copies, even those that contain more. `withoutBooks` are companies that only begin their books there.
  */

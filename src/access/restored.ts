@@ -29,19 +29,39 @@ const ROWS = {
 
 /**
  * Copies users, passwords, rights and the address for signing in from the present file into the older one that replaces
- * it, if the present file can be read.
+ * it, if the present file can be read. The older one also takes over the record of all work (`latestBooks.ts`).
  */
 export function preserveUsers(older: string, present: string): void {
   // With foreign keys, replacing a user would delete what belongs to him.
   const file = new Connection(older, ['foreign_keys = OFF'])
   try {
     file.run('ATTACH ? AS present', present)
-    file.transaction(() => copyUsers(file))
+    file.transaction(() => {
+      copyWorkPeriods(file)
+      copyUsers(file)
+    })
   } catch (error) {
     console.warn('[Database] The users of the older books come back:', (error as Error).message)
   } finally {
     file.close()
   }
+}
+
+/**
+ * Another program folder can work with the same books, such as that of an earlier version. It would take them for an old
+ * copy, because they lack the last work that it knows of. The last row must stay that of the older file's own work.
+ */
+function copyWorkPeriods(file: Connection): void {
+  if (!file.get("SELECT 1 FROM present.sqlite_schema WHERE name = 'work_periods'")) return
+  const first = 'SELECT COALESCE(MIN(rowid), 0) FROM main.work_periods'
+  const last = 'SELECT COALESCE(MAX(rowid), 0) FROM present.work_periods'
+  const { shift } = file.get<{ shift: number }>(`SELECT (${first}) - (${last}) - 1 AS shift`) ?? {}
+  file.run(
+    `INSERT INTO main.work_periods (rowid, id, steps, worked_at, action_id)
+     SELECT rowid + ?, id, steps, worked_at, action_id FROM present.work_periods WHERE true
+     ON CONFLICT (id) DO UPDATE SET steps = MAX(steps, excluded.steps)`,
+    shift,
+  )
 }
 
 function copyUsers(file: Connection): void {

@@ -4,7 +4,7 @@
  * transaction. No transaction covers two files: use `onBothFiles` for rows that both need.
  */
 import { chmodSync, existsSync, mkdirSync, statSync } from 'node:fs'
-import { basename, dirname, join, resolve } from 'node:path'
+import { basename, dirname, join, relative, resolve } from 'node:path'
 import { startCheckpoint } from './backgroundCheckpoints.ts'
 import { type AnyRow, Connection, type RunResult, type SqlValue, type Statement } from './connection.ts'
 import { DATA_FOLDERS } from './dataFolder.ts'
@@ -222,8 +222,10 @@ function restrictToOwner(path: string, mode: number): void {
 }
 
 function findActiveDbPath(): string {
-  if (!dataDirFromEnvironment() && hasCopiedBooks())
-    dataConfigService.config = { ...dataConfigService.config, dataPath: DEFAULT_DB_DIR }
+  if (!dataDirFromEnvironment()) {
+    const dataPath = hasCopiedBooks() ? DEFAULT_DB_DIR : findDataMovedAlong()
+    if (dataPath) dataConfigService.config = { ...dataConfigService.config, dataPath }
+  }
   const found = namedByEnvironment() ?? namedByConfig() ?? inDefaultFolder() ?? DEFAULT_DB_PATH
   return normalizedDbPath(findMovedFile(found) ?? found)
 }
@@ -299,6 +301,20 @@ function hasCopiedBooks(): boolean {
 }
 
 /**
+ * The data folder, if it was moved together with the program. For example, a USB stick that was E: is now F:, so that the
+ * program and its data are in F:\program and F:\books instead of E:\program and E:\books.
+ */
+function findDataMovedAlong(): string | undefined {
+  const { dataPath, activeCompanyId, home } = dataConfigService.config
+  if (!dataPath || !activeCompanyId || !home || companyDbFile(dataPath)) return undefined
+  const folder = resolve(appPaths().home, relative(home, dataPath))
+  const file = companyDbFile(folder)
+  return file && isInFile(file, 'SELECT 1 FROM branches WHERE company_id = ?', activeCompanyId)
+    ? folder
+    : undefined
+}
+
+/**
  * Earlier versions recorded the suggested folder as soon as a customer had signed up on the
  * platform's server. No user has chosen that folder or moved data there, and the customer's books
  * are in the platform file.
@@ -309,16 +325,18 @@ function isOnlySuggested(dataPath: string): boolean {
   return isInPlatformFile('SELECT 1 FROM branches WHERE company_id = ?', activeCompanyId)
 }
 
-function isInPlatformFile(query: string, value: SqlValue): boolean {
-  if (!existsSync(DEFAULT_DB_PATH)) return false
-  let platform: Connection | undefined
+const isInPlatformFile = (query: string, value: SqlValue): boolean => isInFile(DEFAULT_DB_PATH, query, value)
+
+function isInFile(path: string, query: string, value: SqlValue): boolean {
+  if (!existsSync(path)) return false
+  let file: Connection | undefined
   try {
-    platform = new Connection(DEFAULT_DB_PATH, [])
-    return platform.get(query, value) !== undefined
+    file = new Connection(path, [])
+    return file.get(query, value) !== undefined
   } catch {
     return false
   } finally {
-    platform?.close()
+    file?.close()
   }
 }
 

@@ -3,13 +3,15 @@
  * who signs in first.
  */
 import { existsSync } from 'node:fs'
+import { join } from 'node:path'
 import { companiesWithBooks, updateUsersOfOldBooks } from '../access/companyCopies.ts'
 import { mayChooseBooks, verifiedUser, withKeysOf } from '../access/desktopSignIn.ts'
 import { companyWithOldBooks, isLeftToPlatform } from '../access/installation.ts'
 import { acceptOpenBooks, newerBooks, workedUntil } from '../access/latestBooks.ts'
 import { preserveUsers } from '../access/restored.ts'
+import { removeIfPossible } from '../backup/places.ts'
 import { centralDb, db } from '../db/connections.ts'
-import { folderOf } from '../db/dataLocation.ts'
+import { folderOf, MOVED_NOTICE } from '../db/dataLocation.ts'
 import { applyDecisions, readDecisions } from '../db/decisions.ts'
 import { isSameFile } from '../db/files.ts'
 import { inList, not } from '../db/sql.ts'
@@ -82,4 +84,6 @@ function goOnWithOpenBooks(companyId: string, latestPath: string | undefined): v
   const decisions = readDecisions()
   if (decisions) applyDecisions(decisions)
   acceptOpenBooks([companyId])
+  // Otherwise the next start would follow the notice again.
+  removeIfPossible(join(folderOf(db.getActivePath()), MOVED_NOTICE))
 }

@@ -17,12 +17,15 @@ const ownedBy = ({ id, name, email }: Owner): DataConfig => ({
 })
 
 /**
- * Restores a lost config.json with the company for which this installation was set up. The next start opens
- * the folder named there, so nothing is saved while that folder is only a proposal.
+ * Restores a lost config.json with the company for which this installation was set up, and replaces a company that is gone
+ * since a backup was restored. The next start opens the folder named there, so nothing is saved while that folder is only a
+ * proposal.
  */
 export function restoreLostConfiguration(company: Owner): void {
-  const { isConfigured, dataPath } = dataConfigService.config
-  if (!isConfigured && (!dataPath || isInUse(dataPath))) dataConfigService.saveConfig(ownedBy(company))
+  const { isConfigured, dataPath, activeCompanyId } = dataConfigService.config
+  const isGone = activeCompanyId && !db.get('SELECT 1 FROM companies WHERE id = ?', activeCompanyId)
+  if ((!isConfigured || isGone) && (!dataPath || isInUse(dataPath)))
+    dataConfigService.saveConfig(ownedBy(company))
 }
 
 /**

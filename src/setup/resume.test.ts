@@ -27,6 +27,12 @@ describe('the setup status', () => {
     assert.deepEqual([isConfigured, needsSetup, company?.id, companyCount], [true, false, COMPANY, 2])
     assert.ok(Object.values(checks).every(Boolean))
     assert.equal(dataConfigService.loadConfig().activeCompanyId, COMPANY)
+
+    dataConfigService.saveConfig({
+      activeCompanyId: 'set up before a backup of the same company was restored',
+    })
+    getSetupStatus()
+    assert.equal(dataConfigService.loadConfig().activeCompanyId, COMPANY)
   })
 
   it('is incomplete without users, or with only a placeholder for a company', () => {
