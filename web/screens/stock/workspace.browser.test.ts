@@ -314,6 +314,24 @@ it('archives a product with transactions instead of deleting it, and keeps its c
   await rowOf('كابل نحاس').getByRole('button', { name: 'حذف' }).waitFor()
 })
 
+it('asks before a product with goods in stock becomes a service', async () => {
+  const product = { name: 'علف دواجن', cost_price: 10, stock_quantity: 40 }
+  const { data: made } = await server.api<{ id: string }>('POST', 'tenant/products', product)
+  await page.reload()
+  await rowOf(product.name).getByRole('button', { name: 'تعديل' }).click()
+  const saveAsService = async (isService: boolean) => {
+    await page.evaluate((isService) => {
+      window.confirm = (question = '') => /رصيد هذا الصنف في المخازن \S*40\S* /.test(question) && isService
+    }, isService)
+    await page.selectOption('#edit-prod-item-type', 'SERVICE')
+    await press('حفظ التعديلات')
+    await waitForValue(() => dialog().locator('[aria-busy=true]').count(), 0)
+    return (await server.api<{ item_type: string }>('GET', `tenant/products/${made.id}`)).data.item_type
+  }
+  assert.equal(await saveAsService(false), 'FINISHED_GOODS')
+  assert.equal(await saveAsService(true), 'SERVICE')
+})
+
 it('corrects wrong opening stock from the dialog of its product', async () => {
   const { data: made } = await server.api<{ id: string }>('POST', 'tenant/products', {
     name: 'زيت محركات',

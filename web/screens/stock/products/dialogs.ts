@@ -1,5 +1,7 @@
 /** The dialogs that add, edit, delete and archive products. */
+import { keepsStock } from '../../../../core/itemTypes.ts'
 import { numberOrZero } from '../../../../core/numbers.ts'
+import { isolateLeftToRight } from '../../../../core/text.ts'
 import type { ProductAnswer } from '../../../../src/stock/products/products.ts'
 import type { WarehouseAnswer } from '../../../../src/stock/warehouses/warehouses.ts'
 import { getLocalToday } from '../../../engines/index.ts'
@@ -7,6 +9,7 @@ import { numberText, preventPostingByEnter, promptBomAdminPassword } from '../..
 import {
   act,
   approvalField,
+  askToConfirm,
   callApi,
   callMember,
   changesTo,
@@ -18,6 +21,7 @@ import {
   notice,
   openForm,
   readFields,
+  refused,
   render,
   showToast,
   suspendDialog,
@@ -195,17 +199,29 @@ async function openEditProductModal(id: string): Promise<void> {
       </div>`,
     submit: { label: 'حفظ التعديلات', busy: 'جاري الحفظ...' },
     onOpen: (form) => form.addEventListener('scan', moveScanToBarcode),
-    onSubmit: (fields, drawn) =>
-      callApi<ProductAnswer>('PUT', `${PATH}/${id}`, {
-        ...changesTo(product, details(drawn), details(fields)),
+    onSubmit: async (fields, drawn) => {
+      const changes = changesTo(product, details(drawn), details(fields))
+      if (!(await confirmNewType(product, changes.item_type))) return refused('')
+      return callApi<ProductAnswer>('PUT', `${PATH}/${id}`, {
+        ...changes,
         // Otherwise the server would compute the pack prices that are not sent from the prices of a piece.
         keepsPackPrices: true,
         allowUnitCorrection: true,
         txPassword: fields['edit-prod-txpassword'],
-      }),
+      })
+    },
     done: 'تم تحديث بيانات المنتج بنجاح.',
   })
   if (saved) await stockChanged('products')
+}
+
+/** Sales of a service issue no goods, so goods that are still in stock would stay there with their value. */
+async function confirmNewType({ stock_quantity, unit }: ProductAnswer, item_type?: string): Promise<boolean> {
+  if (!item_type || keepsStock({ item_type }) || !stock_quantity) return true
+  const held = isolateLeftToRight(numberText(stock_quantity))
+  return askToConfirm(
+    `رصيد هذا الصنف في المخازن ${held} ${formatProductUnit(unit)}. إذا أصبح خدمة، فلن تخصم مبيعاته من المخزون، ويبقى هذا الرصيد وقيمته في الدفاتر حتى تصرفه بسند. هل هو خدمة فعلاً؟`,
+  )
 }
 
 function warehousesOfStored(
