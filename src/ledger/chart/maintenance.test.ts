@@ -386,6 +386,10 @@ it('keeps a cash box with movements in use, instead of making it the group of a 
     refusal(() => createAccount(ctx, below('121000'))),
     /اختر الحساب الرئيسي \(121 -/,
   )
+  assert.match(
+    refusal(() => updateAccount(ctx, idOf('121000'), { is_posting: false })),
+    /عليه حركات/,
+  )
   assert.equal(getAccountByCode(COMPANY, '121000')?.is_posting, 1)
   const { id } = createAccount(ctx, below('121001'))
   assert.match(

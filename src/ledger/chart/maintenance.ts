@@ -92,6 +92,7 @@ export function updateAccount(ctx: Ctx, id: string, data: AccountData): Account 
   const parent = findParent(companyId, data.parent_id === undefined ? account.parent_id : data.parent_id)
   if (parent) assertCanHangBelow(account, parent)
   const flags = flagsAfter(account, data)
+  if (!flags.is_posting) assertNoUsedTill(account)
   const is_active = flag(data.is_active)
   if (is_active === 0 && isRoot(account)) throw new Refusal(ROOT_STAYS_ACTIVE)
   const type = textOf(data.type) ? readType(data.type) : account.type
@@ -205,15 +206,15 @@ function assertMatchesParentType(parent: Account, type: AccountType): void {
 }
 
 /**
- * Refuses accounts below a cash box or bank that has movements. It would become a group, which can neither receive money
- * nor pay out what it holds.
+ * Refuses to make a group of a cash box or bank that has movements, or to add accounts below it. A group can neither
+ * receive money nor pay out what it holds.
  */
 function assertNoUsedTill({ id, company_id, code, name_ar }: Account): void {
   if (!paymentAccounts(company_id).some((account) => account.id === id)) return
   if (!db.get('SELECT 1 FROM journal_lines WHERE account_id = ?', id)) return
   const group = getRoot121Account(company_id)
   throw new Refusal(
-    `الحساب (${code} - ${name_ar}) خزينة أو بنك عليه حركات، ولو تبعه حساب آخر لما أمكن القبض فيه ولا الصرف منه. اختر الحساب الرئيسي (${group?.code} - ${group?.name_ar}) للخزينة الجديدة.`,
+    `الحساب (${code} - ${name_ar}) خزينة أو بنك عليه حركات، ولو أصبح حساباً رئيسياً لما أمكن القبض فيه ولا الصرف منه. اختر الحساب الرئيسي (${group?.code} - ${group?.name_ar}) للخزينة الجديدة.`,
   )
 }
 

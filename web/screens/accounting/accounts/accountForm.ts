@@ -4,6 +4,7 @@ import { isPaymentAccountKind } from '../../../../core/paymentMethods.ts'
 import type { Account } from '../../../../src/ledger/chart/accounts.ts'
 import {
   type Answer,
+  act,
   approvalField,
   callApi,
   changesTo,
@@ -91,12 +92,13 @@ function selectTypeOf(parent: Account | null): void {
 }
 
 /** Cash boxes and bank accounts have one of two categories, on which payments rely. Other categories are free text. */
-function categoryField({ id, category }: Partial<Account>, isMoney: boolean): Html {
+function categoryField({ id, category, is_posting }: Partial<Account>, isMoney: boolean): Html {
   if (isMoney)
     return selectField({
       id: 'category',
       label: 'نوع حساب النقدية',
-      required: !id,
+      // A stored group is asked once it accepts entries.
+      required: !id || is_posting === 0,
       options: selectOptions(namedChoices(PAYMENT_ACCOUNT_KINDS), {
         stored: isPaymentAccountKind(category) ? category : '',
       }),
@@ -110,11 +112,20 @@ function categoryField({ id, category }: Partial<Account>, isMoney: boolean): Ht
 }
 
 /** Shows the field that fits the chosen parent. An account that leaves the cash boxes and banks is none any more. */
-function showCategoryField({ id, category }: Partial<Account>, isMoney: boolean): void {
+function showCategoryField(account: Partial<Account>, isMoney: boolean): void {
+  const { category } = account
   const place = document.getElementById('category-place') as HTMLElement
   const isShown = isMoney === (place.querySelector('select') !== null)
   const keepsCategory = isMoney || !isPaymentAccountKind(category)
-  if (!isShown) render(place, categoryField({ id, category: keepsCategory ? category : '' }, isMoney))
+  if (!isShown) render(place, categoryField({ ...account, category: keepsCategory ? category : '' }, isMoney))
+  hideCategoryOfGroup()
+}
+
+/** A group below the cash boxes and banks is neither of them, so the form does not ask for its kind. */
+function hideCategoryOfGroup(): void {
+  const place = document.getElementById('category-place') as HTMLFieldSetElement
+  const isPosting = document.querySelector('.modal-content [name=is_posting]:checked') !== null
+  place.disabled = place.hidden = !isPosting && place.querySelector('select') !== null
 }
 
 const loadAccounts = (): Promise<Answer<readonly Account[]>> => callApi('GET', 'tenant/accounts')
@@ -123,6 +134,7 @@ const loadAccounts = (): Promise<Answer<readonly Account[]>> => callApi('GET', '
 function fields(account: Partial<Account>, accounts: readonly Account[], asksForParent = false): Html {
   const { id, code, name_ar, name_en, type = 'ASSET', parent_id, is_posting = 1 } = account
   const parent = accounts.find((one) => one.id === parent_id)
+  const isMoney = holdsMoney(parent, accounts)
   return html`<div class="form-grid">
     ${inputField({
       id: 'code',
@@ -157,14 +169,19 @@ function fields(account: Partial<Account>, accounts: readonly Account[], asksFor
       wide: true,
       required: asksForParent,
     })}
-    <div class="field-wide" id="category-place">${categoryField(account, holdsMoney(parent, accounts))}</div>
+    <fieldset class="field-wide category-place" id="category-place" ${isMoney && is_posting === 0 && html`disabled hidden`}
+      >${categoryField(account, isMoney)}</fieldset>
     <div class="field field-wide">
       <label class="check"><input type="checkbox" name="is_posting" ${is_posting !== 0 && html`checked`}
-        >حساب فرعي يقبل الترحيل المباشر لقيود اليومية (Posting Account)</label>
+          ${act('change', hideCategoryOfGroup)}>حساب فرعي يقبل الترحيل المباشر لقيود اليومية (Posting Account)</label>
       <p class="field-hint">إذا كان الحساب تجميعياً (Parent) يحتوي على حسابات فرعية، أزل التحديد لجعله حساباً رئيسياً للمجاميع فقط.</p>
     </div>
   </div>`
 }
+
+/** Said below a parent that accepts entries so far. */
+const BECOMES_GROUP =
+  'يقبل هذا الحساب القيود الآن. بعد الحفظ يصبح حساباً رئيسياً للمجاميع فقط: تبقى حركاته السابقة ضمن مجموعه، ولا يمكن اختياره في السندات والقيود الجديدة.'
 
 /** The parent is searched for, because charts contain an account for every customer. */
 function parentPicker(
@@ -178,7 +195,13 @@ function parentPicker(
     required,
     placeholder: required ? 'ابحث برقم أو اسم الحساب الذي يتبعه...' : '-- بدون حساب أب (حساب رئيسي) --',
     rows: accounts,
-    show: ({ id, code, name_ar }) => ({ id, code, name: name_ar, chosenText: `${code} - ${name_ar}` }),
+    show: ({ id, code, name_ar, is_posting }) => ({
+      id,
+      code,
+      name: name_ar,
+      chosenText: `${code} - ${name_ar}`,
+      about: is_posting ? BECOMES_GROUP : undefined,
+    }),
     chosen: accounts.find(({ id }) => id === parentId),
     onChoose: (parent) => {
       selectTypeOf(parent)

@@ -52,6 +52,36 @@ it('keeps the tree expanded after an account has been added', async () => {
   await waitForValue(() => row('121900').innerText(), /خزينة المعرض.*مدين.*فرعي/s)
 })
 
+it('says that a posting account becomes a group, and asks only accounts for the kind of their money', async () => {
+  await page.getByText('إضافة حساب').click()
+  const warning = page.getByText('بعد الحفظ يصبح حساباً رئيسياً')
+  const category = page.locator('#category')
+  const chooseParent = async (code: string, isPosting: boolean) => {
+    await page.locator('#parent_id').fill(code)
+    await page.keyboard.press('Enter')
+    await waitForValue(() => page.locator('#parent_id').inputValue(), new RegExp(`^${code} - `))
+    assert.equal(await warning.isVisible(), isPosting)
+  }
+  await chooseParent('329001', true)
+  await chooseParent('121', false)
+  await page.locator('#code').fill('1218')
+  await page.locator('#name_ar').fill('خزائن المزرعة')
+  await category.waitFor()
+  await page.locator('[name=is_posting]').uncheck()
+  await category.waitFor({ state: 'hidden' })
+  await submit()
+  await page.getByText('تمت إضافة الحساب بنجاح.').waitFor()
+  await waitForValue(() => row('1218').innerText(), /خزائن المزرعة.*رئيسي/s)
+
+  // Once the group accepts entries, payments need to know its kind.
+  await row('1218').getByTitle('تعديل الحساب').click()
+  await page.locator('[name=is_posting]').check()
+  await submit()
+  await page.locator('select#category:focus').selectOption('BANK')
+  await submit()
+  await waitForValue(() => row('1218').innerText(), /خزائن المزرعة.*فرعي/s)
+})
+
 it('keeps unchanged fields when an account is edited', async () => {
   await page.route('**/tenant/accounts', (route) => route.abort())
   await row('121900').getByTitle('تعديل الحساب').click()
