@@ -44,7 +44,7 @@ const remainingOf = ({ remaining_base_quantity }: ReturnableLine): number =>
 
 function quantityOf({ line, mode, packs, loose }: EnteredLine): number {
   const entered = (mode === 'base' ? 0 : packs * piecesOf(line)) + (mode === 'pack' ? 0 : loose)
-  return quantityToReturn(round(entered, 3), line)
+  return quantityToReturn(round(entered, 4), line)
 }
 
 /** The credited amounts, by the same rules as on the server. */
