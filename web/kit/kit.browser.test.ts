@@ -859,7 +859,13 @@ describe('a picker', () => {
 
   it('chooses only unambiguous matches by the Enter key, and does not report a confirmed choice again', async () => {
     await page.evaluate((rows) => {
-      const more = [{ id: 'c4', name: 'أمل', code: '1021', numbers: ['0500'], figures: '103.00' }, ...rows]
+      const more = [
+        { id: 'c4', name: 'أمل', code: '1021', numbers: ['0500'], figures: '103.00' },
+        { id: 'c5', name: 'محمد أحمد', code: '201', numbers: ['0700'] },
+        { id: 'c7', name: 'مريم أحمد', code: '203', numbers: ['0700'] },
+        { id: 'c6', name: 'محمد احمد', code: '202', figures: 'الرصيد: -EGP\u00a06.00' },
+        ...rows,
+      ]
       for (const takesBest of [false, true]) {
         const id = takesBest ? 'best' : 'customer'
         const settings = { id, rows: more, show: (row: (typeof more)[number]) => row }
@@ -891,6 +897,13 @@ describe('a picker', () => {
     }
     for (const [text, value] of Object.entries(cases)) assert.equal(await enter(text), value, text)
     assert.equal(await enter('الامل', '#best'), 'الأمل الجديد')
+    // Two people have this name or number, so the user chooses from the list, or by the code.
+    for (const typed of ['محمد', 'محمد احمد', '0700']) assert.equal(await enter(typed, '#best'), typed)
+    assert.equal(await enter('202', '#best'), 'محمد احمد')
+    // The minus sign stays in front of the amount.
+    await page.fill('#best', '202')
+    await page.locator('#best-list bdi', { hasText: /^-EGP\s6\.00$/ }).waitFor()
+    await page.press('#best', 'Escape')
 
     await page.evaluate(() => void seen.splice(0))
     await page.click('#best')

@@ -2,7 +2,9 @@
  * The search for the text in a picker's field. It waits until typing pauses, finds the rows and lists them. If there are
  * none, it looks for rows that colleagues have just added.
  */
+import { normalizeArabic } from '../../core/text.ts'
 import type { Answer } from './api.ts'
+import { bidi } from './bidi.ts'
 import { type Html, html } from './html.ts'
 import { latest } from './latest.ts'
 import { highlight, searchWords } from './matching.ts'
@@ -181,8 +183,18 @@ export class PickerSearch<T extends object> {
       last: rows.length > limit ? more?.(limit, rows.length) : '',
     })
     const chosenPosition = query ? -1 : rows.slice(0, limit).findIndex((row) => show(row).id === chosenId)
-    const isFirstMeant = match !== 'parts' && (matchCount === 1 || (choosesBestMatch && query !== ''))
+    const takesBest = choosesBestMatch && query !== '' && match !== 'code' && !this.#areBestNamesakes(words)
+    const isFirstMeant = match !== 'parts' && (matchCount === 1 || takesBest)
     if (chosenPosition >= 0 || isFirstMeant) this.list.highlight(Math.max(chosenPosition, 0))
+  }
+
+  /** Whether the two best rows match equally well and have the same name, so that only the user can tell them apart. */
+  #areBestNamesakes(words: readonly string[]): boolean {
+    const { show, rank } = this.#settings
+    const [first, second] = this.found.rows
+      .slice(0, 2)
+      .map((row) => ({ name: normalizeArabic(show(row).name), rank: rank?.(row, words) }))
+    return first?.name === second?.name && first?.rank === second?.rank
   }
 
   #showMessage(text: string): void {
@@ -194,6 +206,6 @@ export class PickerSearch<T extends object> {
     return html`<div class="picker-option" id="${this.list.element.id}-${position}" role="option" aria-selected="false"
       ><span class="picker-name">${highlight(name, words)}</span
       >${code && html`<bdi class="picker-code">${highlight(code, words)}</bdi>`}
-      ${(note || figures) && html`<span class="picker-note"><span>${highlight(note ?? '', words)}</span> <span>${figures}</span></span>`}</div>`
+      ${(note || figures) && html`<span class="picker-note"><span>${highlight(note ?? '', words)}</span> <span>${bidi(figures ?? '')}</span></span>`}</div>`
   }
 }

@@ -49,8 +49,9 @@ export interface PickerSettings<T> {
    */
   rank?(row: T, words: readonly string[]): number | null
   /**
-   * Whether the Enter key chooses the best of several matches, for accounts with their ranked codes. Otherwise it chooses
-   * only a highlighted row, or the only one that the text can mean.
+   * Whether the Enter key chooses the best of several matches, for accounts with their ranked codes, but never between
+   * rows with the same name or telephone number. Otherwise it chooses only a highlighted row, or the only one that the
+   * text can mean.
    */
   choosesBestMatch?: boolean
   /**

@@ -323,23 +323,24 @@ it('returns part of a pack for cash, and a purchase in full', async () => {
   assertStockAgrees('a purchase that went back')
 })
 
-it('computes a return from the posted price, not from the rounded one on screen', async () => {
-  const nails = {
-    description: 'مسامير',
-    unit: 'كرتونة',
-    conversion_factor: 3000,
-    unit_price: 1000,
-    tax_rate: 0,
+it('shows the amount of a return as it will be posted, although prices and quantities on screen are rounded', async () => {
+  const nails = { description: 'مسامير', unit: 'كرتونة', conversion_factor: 3000, unit_price: 1000 }
+  const fees = { description: 'مصروفات دراسية', unit: 'سنة', unit_price: 16200 }
+  const cases = [
+    { line: nails, returned: '1500', credit: '500.00' },
+    { line: fees, returned: '0.6667', credit: '10,800.54' },
+  ]
+  for (const { line, returned, credit } of cases) {
+    const invoice = { invoice_date: '2026-03-15', items: [{ ...line, tax_rate: 0 }], auto_post: true }
+    const sold = (await server.api<Invoice>('POST', 'tenant/sales-invoices', invoice)).data
+    await page.goto(`${server.url}/app#/sales`)
+    await rowOf(sold).getByRole('button', { name: 'مردود' }).click()
+    await page.locator('.return-lines [name=loose]').fill(returned)
+    await page.locator('.invoice-total', { hasText: credit }).waitFor()
+    await page.locator('[name=return_reason]').fill('زيادة بالطلب')
+    await page.getByRole('button', { name: 'اعتماد وترحيل المردود' }).click()
+    await page.locator('tbody tr', { hasText: credit }).getByText('مرحل ومسوى').waitFor()
   }
-  const invoice = { invoice_date: '2026-03-15', items: [nails], auto_post: true }
-  const sold = (await server.api<Invoice>('POST', 'tenant/sales-invoices', invoice)).data
-  await page.goto(`${server.url}/app#/sales`)
-  await rowOf(sold).getByRole('button', { name: 'مردود' }).click()
-  await page.locator('.return-lines [name=loose]').fill('1500')
-  await page.locator('.invoice-total', { hasText: '500.00' }).waitFor()
-  await page.locator('[name=return_reason]').fill('زيادة بالطلب')
-  await page.getByRole('button', { name: 'اعتماد وترحيل المردود' }).click()
-  await page.locator('tbody tr', { hasText: '500.00' }).getByText('مرحل ومسوى').waitFor()
 })
 
 it('keeps typed and chosen values while the lines of the invoice to return are loading', async () => {
@@ -409,6 +410,7 @@ it('keeps typed and chosen values while the lines of the invoice to return are l
 it('lets a seller without rights to accounts record money on account, also for an invoice of last year', async () => {
   const customer = { name: 'مكتبة النور', phone: '0223456789' }
   const { id } = (await server.api<{ id: string }>('POST', 'tenant/customers', customer)).data
+  await server.api('POST', 'tenant/customers', { ...customer, phone: '0227654321' })
   const lines = [{ description: 'خدمة', quantity: 1, unit_price: 100, tax_rate: 0 }]
   const invoice = { customer_id: id, invoice_date: '2026-03-10', items: lines, auto_post: true }
   const old = await server.api<Invoice>('POST', 'tenant/sales-invoices', invoice)
@@ -419,8 +421,14 @@ it('lets a seller without rights to accounts record money on account, also for a
     .getByRole('button', { name: /سند قبض/ })
     .first()
     .click()
-  await seller.locator('#pmt-account-search-input').fill('النور')
-  await seller.locator('.picker-option', { hasText: customer.name }).click()
+  // Another customer has the same name, so the Enter key chooses neither.
+  const search = seller.locator('#pmt-account-search-input')
+  await search.fill(customer.name)
+  await seller.locator('.picker-option', { hasText: customer.phone }).waitFor()
+  await search.press('Enter')
+  assert.equal(await search.inputValue(), customer.name)
+  await search.fill(customer.phone)
+  await search.press('Enter')
   await seller.getByText('الرصيد الحالي: ').waitFor()
   const offered = seller.locator('[name=invoiceId] option', { hasText: old.data.invoice_number })
   await offered.waitFor({ state: 'attached' })

@@ -2,7 +2,7 @@
 import type { Account } from '../../../../src/ledger/chart/accounts.ts'
 import type { Party as StoredParty } from '../../../../src/parties/kinds.ts'
 import { moneyText } from '../../../engines/index.ts'
-import { loadRows, type PickerOption } from '../../../kit/index.ts'
+import { loadRows, type PickerOption, plainBidi } from '../../../kit/index.ts'
 import { missingRight } from '../../../shell/listRights.ts'
 import { hasPermission } from '../../../shell/session.ts'
 import { SIDES, type Side } from '../sides.ts'
@@ -12,7 +12,7 @@ export type Party = Pick<
   StoredParty,
   'id' | 'code' | 'name' | 'account_id' | 'account_code' | 'advance_account_id'
 > &
-  Partial<Pick<StoredParty, 'balance' | 'owed'>>
+  Partial<Pick<StoredParty, 'phone' | 'balance' | 'owed'>>
 
 export type CounterAccount = Pick<Account, 'id' | 'code' | 'name_ar'> &
   Partial<Pick<Account, 'name_en' | 'type' | 'category' | 'balance'>>
@@ -58,18 +58,27 @@ export function accountOf(counterpart: Counterpart): CounterAccount {
 
 export const loadParties = (side: Side): Promise<Party[]> => loadRows<Party>(SIDES[side].paths.parties)
 
-export function counterpartOption(counterpart: Counterpart): PickerOption {
+/**
+ * The party's code and telephone number tell customers with the same name apart. Only the number finds them, because the
+ * code can equal that of another account.
+ */
+export function counterpartOption(counterpart: Counterpart, party?: Party): PickerOption {
   const { id, code, name_ar, type, category, balance } = accountOf(counterpart)
   const kind = type && (TYPES[type] ?? type)
-  const inLine = (...facts: (string | false | undefined)[]) => facts.filter(Boolean).join(' | ')
+  const inLine = (...facts: (string | false | null | undefined)[]) => facts.filter(Boolean).join(' | ')
   return {
     id,
     code,
     name: name_ar,
-    note: kind && `${kind}${category ? ` (${category})` : ''}`,
+    numbers: [party?.phone],
+    note: inLine(
+      kind && `${kind}${category ? ` (${category})` : ''}`,
+      party?.code,
+      party?.phone && `هاتف: ${party.phone}`,
+    ),
     figures: balance === undefined ? '' : `الرصيد: ${moneyText(balance)}`,
     chosenText: `${code} - ${name_ar}`,
-    about: inLine(kind, balance !== undefined && `الرصيد الحالي: ${moneyText(balance)}`),
+    about: inLine(kind, balance !== undefined && plainBidi(`الرصيد الحالي: ${moneyText(balance)}`)),
   }
 }
 

@@ -109,14 +109,14 @@ class VoucherEditor {
         const { id, name_ar } = accountOf(row)
         return party.account_id ? id === party.account_id : name_ar === party.name
       })
-    const ofParties = new Set(this.#parties.map(({ account_id }) => account_id))
+    const ofParties = new Map(this.#parties.map((one) => [one.account_id, one]))
     return createPicker<Counterpart>({
       id: 'pmt-account-search-input',
       name: 'counterAccountId',
       placeholder: KINDS[this.#type].hint,
       noMatchText: 'لا يوجد حساب مطابق للبحث',
       rows: this.#counterparts,
-      show: counterpartOption,
+      show: (row) => counterpartOption(row, ofParties.get(accountOf(row).id)),
       choosesBestMatch: true,
       // A company that is both customer and supplier has two accounts of the same name. The one whose invoices this
       // voucher pays comes first.
