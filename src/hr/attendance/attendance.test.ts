@@ -184,6 +184,45 @@ describe('check-in and check-out', () => {
     assert.equal(punch('CHECK_OUT', '2025-01-07', '05:30').attendance_date, MONDAY)
   })
 
+  it('count for the shift on which an employee fills in', async () => {
+    const shift = (name: string, start_time: string, end_time: string) =>
+      createWorkShift(ctx, { name, start_time, end_time }).id
+    const day = shift('صباحية', '08:00', '16:00')
+    const evening = shift('مسائية', '16:00', '00:00')
+    const night = shift('ليلية', '22:00', '06:00')
+    db.run('UPDATE employees SET shift_id = ?', day)
+    const worked = (check_in: string, check_out: string) => {
+      stamp({ time: check_in })
+      const attendance_date = check_out < check_in ? MONDAY : SUNDAY
+      const record = stamp({ action: 'CHECK_OUT', attendance_date, time: check_out, by_clock: true })
+      db.run('DELETE FROM attendance_records')
+      assert.equal(record.attendance_date, SUNDAY)
+      const { shift_id, worked_minutes, late_minutes, early_leave_minutes, scheduled_end } = record
+      return [shift_id, worked_minutes, late_minutes, early_leave_minutes, scheduled_end]
+    }
+    assert.deepEqual(worked('22:00', '06:00'), [night, 480, 0, 0, '06:00'])
+    assert.deepEqual(worked('15:50', '00:05'), [evening, 495, 0, 0, '00:00'])
+    // Late for the usual shift.
+    assert.deepEqual(worked('13:00', '17:00'), [day, 240, 300, 0, '16:00'])
+    // The check-out of the day before is missing, or the times are mixed up.
+    refused(() => worked('08:00', '06:00'), /^لا يوجد سجل حضور مفتوح/)
+    db.run('DELETE FROM attendance_records')
+    refused(() => attend({ check_in: '16:00', check_out: '08:00' }), /في نفس اليوم\.$/)
+
+    db.run('UPDATE employees SET shift_id = ?', night)
+    assert.deepEqual(worked('08:00', '16:00'), [day, 480, 0, 0, '16:00'])
+    assert.deepEqual(worked('00:30', '06:00'), [night, 330, 150, 0, '06:00'])
+    db.run('UPDATE employees SET shift_id = ?', day)
+
+    const times = { check_in: '22:00', check_out: '06:00' }
+    refused(() => attend({ ...times, shift_id: day }), /في نفس اليوم\.$/)
+    const records = [{ ...times, employee_id: 'mona', attendance_date: SUNDAY }]
+    const { imported } = await importAttendanceExternalBatch(ctxOf(undefined, { records }))
+    assert.equal(imported[0]?.shift_id, night)
+    const { id } = attend({ employee_id: 'omar' })
+    assert.equal(updateAttendanceRecord(ctx, id, { ...times, reason: 'بدل زميله' }).shift_id, night)
+  })
+
   it('take date and time from the time zone of the company', () => {
     // 00:30 of the next day in Cairo.
     mock.timers.enable({ apis: ['Date'], now: Date.parse('2025-01-05T22:30:00Z') })
