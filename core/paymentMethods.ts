@@ -21,6 +21,9 @@ export const SUPPLIER_METHODS: readonly PaymentMethod[] = [BANK, OUT_OF_CASH, CH
 export const findPaymentMethod = (id: unknown): PaymentMethod | undefined =>
   id === 'TRANSFER' ? BANK : PAYMENT_METHODS.find((method) => method.id === id)
 
+/** The method of a payment. Payments without a known method are in cash. */
+export const paymentMethodOf = (id: unknown): PaymentMethod => findPaymentMethod(id) ?? CASH
+
 /** Whether the category says that an account is a cash box or a bank account. */
 export const isPaymentAccountKind = (category: unknown): boolean =>
   Object.hasOwn(PAYMENT_ACCOUNT_KINDS, String(category))
@@ -30,4 +33,4 @@ export const isPaymentAccountKind = (category: unknown): boolean =>
  * a bank account fits every method.
  */
 export const fitsPaymentMethod = (category: unknown, method: unknown): boolean =>
-  !isPaymentAccountKind(category) || category === (findPaymentMethod(method) ?? CASH).account
+  !isPaymentAccountKind(category) || category === paymentMethodOf(method).account

@@ -37,7 +37,7 @@ export const FINISHED_GOODS: readonly string[] = ['FINISHED_GOODS', 'FINISHED_GO
 export const RAW_MATERIALS: readonly string[] = ['RAW_MATERIAL', 'RAW_MATERIALS']
 
 /**
- * The type decides. Only for products without one, category and name have to tell, because users name them as they like:
+ * The type of a product decides. Its category and name count only without a type, because users choose them freely:
  * "مياه - كرتونة 12" is no packaging.
  */
 export function isPackagingItem({ item_type, category, name, item_category }: ClassifiedProduct): boolean {

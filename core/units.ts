@@ -82,6 +82,15 @@ export function unitOfLine(line: {
   return numberOrZero(line.conversion_factor) > 1 ? `${name} (${line.conversion_factor} ${base})` : name
 }
 
+/** The quantity of a line that counts packs, as a note of its stock move: " (2 cartons = 24 pieces)". */
+export function packsNote(
+  { quantity, unit }: { quantity: number; unit?: string | null },
+  base: { quantity: number; unit?: string | null },
+): string {
+  const inPacks = `${quantity} ${unitName(unit || 'عبوة')}`
+  return ` (${inPacks} = ${base.quantity} ${unitName(base.unit || 'قطعة')})`
+}
+
 /** The quantity of a document line, as sent or as stored. */
 export interface MeasuredLine {
   quantity: number

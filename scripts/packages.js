@@ -113,7 +113,7 @@ async function takeTurn() {
     failures++
     // Without a place for the socket, the program is installed all the same.
     if (failures === 3) return undefined
-    // Another start may have opened the socket just now. Starts at the same moment wait differently long.
+    // Another start may have opened the socket just now. The wait is random, so that two starts do not collide again.
     if (failures === 1) await setTimeout(1000 * Math.random())
     // Except on Windows, the socket of a killed process leaves a file.
     else await rm(address, { force: true }).catch(() => {})

@@ -23,8 +23,8 @@ async function call<T>(server: TestServer, path: string, body?: object, token = 
 }
 
 /**
- * Starts the program in a folder, chooses books if asked, moves them, and adds a customer. Returns the names of all customers, or the code
- * of the refusal.
+ * Starts the program in a folder, chooses books if asked, moves them, and adds a customer. Returns the names of all
+ * customers, or the code of the refusal.
  */
 async function workIn(
   folder: string,

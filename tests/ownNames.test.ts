@@ -189,8 +189,8 @@ class Company {
 }
 
 /**
- * Returns a line for each figure in a response, and for each code such as "LIABILITY". All figures of a list item are in one
- * line. Lists are sorted, because users decide the order of names and codes.
+ * Returns a line for each figure in a response, and for each code such as "LIABILITY". All figures of a list item are in
+ * one line. Lists are sorted, because users decide the order of names and codes.
  */
 function figuresIn(answer: unknown, place: string): string[] {
   // The number of a database row.

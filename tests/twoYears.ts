@@ -1,8 +1,8 @@
 /**
  * What a small company does in two years, as requests without the names, codes and notes that users would write.
  *
- * The costs of pieces have no fractions of a cent. Otherwise the ledger can round the goods of one warehouse up and those of
- * the other down, or the other way round, and the figures of two companies would differ by a cent.
+ * The costs of pieces have no fractions of a cent. Otherwise the ledger can round the goods of one warehouse up and those
+ * of the other down, or the other way round, and the figures of two companies would differ by a cent.
  */
 import type { RequestData } from '../src/http/requestFields.ts'
 

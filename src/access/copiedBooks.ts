@@ -1,11 +1,12 @@
 /**
- * Books in the program's own folder are copied together with it, and users can then work in either copy. After work in one of
- * them, the other is an old copy, and an administrator is asked there (`latestBooks.ts`).
+ * If a user copies the program's folder with the books in it, the company has two copies of its books, and users can work
+ * in either. After work in one copy, the other one is old, and an administrator is asked there (`latestBooks.ts`).
  *
  * Example: a user copies C:\program to D:\program.
  *
- * 1. The first start of the copy notes in its `latest_books` where the original is. If users have worked there since, it asks.
- * 2. After the first work in the copy, it adds that work to `latest_books` of the original, which then asks at its next start.
+ * 1. The first start on D: records in `latest_books` there that the other copy is on C:. If users have worked on C: since,
+ *    the program on D: asks.
+ * 2. The first work on D: is also recorded in `latest_books` on C:, so that the program there asks at its next start.
  */
 import { existsSync } from 'node:fs'
 import { basename, join } from 'node:path'
@@ -15,13 +16,14 @@ import { companyDbFile, dataConfigService, folderOf, followMoves } from '../db/d
 import { isOpenElsewhere } from '../db/otherPrograms.ts'
 import { inList } from '../db/sql.ts'
 import { companiesWithBooks } from './companyCopies.ts'
-import { ignoreDamage, latestAction } from './latestBooks.ts'
+import { ignoreDamage, latestAction, RECORD_BOOKS } from './latestBooks.ts'
 
 /** The database file of the other copy, until users have worked in this one. */
 let otherCopy: string | undefined
-let latestActionId: string | undefined
+/** The latest action when the program was started. Later ones are work in this copy. */
+let actionAtStart: string | undefined
 
-/** Call this at the start, before anything asks whether the open books are old. */
+/** Records newer work in the other copy. To be called at the start, before anything asks whether the open books are old. */
 export function compareWithOtherCopy(): void {
   ignoreDamage(() => {
     const path = hasOwnPlatformFile() ? findMovedBooks() : findOtherCopy()
@@ -32,7 +34,7 @@ export function compareWithOtherCopy(): void {
 }
 
 /**
- * The file to which another copy of the program has moved the books. This one's `config.json` still names their old folder, in
+ * The file to which another copy of the program has moved the books. The `config.json` here still names the old folder, in
  * which the move has left a notice.
  */
 function findMovedBooks(): string | undefined {
@@ -41,6 +43,7 @@ function findMovedBooks(): string | undefined {
   return latest === folder ? undefined : companyDbFile(latest)
 }
 
+/** The copy that `config.json` or `latest_books` names. `db/connections.ts` has opened the books of this folder instead. */
 function findOtherCopy(): string | undefined {
   const { isConfigured, dataPath = '' } = dataConfigService.loadConfig()
   if (isConfigured && dataPath !== dataConfigService.config.dataPath) {
@@ -54,11 +57,11 @@ function findOtherCopy(): string | undefined {
   return otherCopy
 }
 
-/** Makes the other copy old after the first work in this one. Call this regularly. */
+/** Makes the other copy old after the first work in this one. To be called regularly. */
 export function markOtherCopyAsOld(): void {
   const action = otherCopy ? latestAction(db) : undefined
-  latestActionId ??= action?.id
-  if (!otherCopy || !action || action.id === latestActionId) return
+  actionAtStart ??= action?.id
+  if (!otherCopy || !action || action.id === actionAtStart) return
   const path = otherCopy
   otherCopy = undefined
   // If both are in use, one of them may only be for tests. An administrator may also have chosen to work in the other one.
@@ -66,7 +69,7 @@ export function markOtherCopyAsOld(): void {
     ignoreDamage(() => withCopy(path, (file) => recordOtherCopy(file, db.getActivePath(), action)))
 }
 
-/** Does nothing if the file is missing, or if another company has its books there by now. */
+/** Opens the other copy for `work`. Does nothing if the file is missing or now holds the books of another company. */
 function withCopy<T>(path: string | undefined, work: (file: Connection) => T): T | undefined {
   if (!path || !existsSync(path)) return undefined
   const file = new Connection(path, [])
@@ -89,10 +92,7 @@ function recordOtherCopy(
 ): void {
   const { sql, params } = inList('id', companiesWithBooks())
   file.run(
-    `INSERT INTO latest_books (company_id, path, work_period_id, steps, worked_at)
-     SELECT id, ?, ?, ?, ? FROM companies WHERE ${sql}
-     ON CONFLICT (company_id) DO UPDATE SET path = excluded.path, work_period_id = excluded.work_period_id,
-       steps = excluded.steps, worked_at = excluded.worked_at
+    `${RECORD_BOOKS(sql)}
      WHERE (path <> excluded.path AND work_period_id IS NULL) OR excluded.steps = 1`,
     path,
     action?.id,

@@ -63,9 +63,11 @@ function ownCompanyId(): string | undefined {
 const isCustomer = (companyId: string): boolean => isVendorServer() && ownCompanyId() !== companyId
 
 /**
- * Whether a company's administrators must not choose which books are open, because they would choose for all customers. If
- * only this company's books are closed, and nobody has chosen the open ones, it is the vendor's own, and `config.json` was
- * lost.
+ * Whether a company is one of several customers on the vendor's server. Its administrators must not choose which books are
+ * open, because they would choose for all customers.
+ *
+ * If `config.json` was lost, the vendor's own company looks like a customer too, but its administrators may choose. It is
+ * recognised by the open file: nobody has chosen that file, and only this company lacks its books there.
  */
 export const isGuest = (companyId: string): boolean =>
   isCustomer(companyId) &&

@@ -95,24 +95,19 @@ export const latestAction = (file: Reader) =>
 export const workedUntil = (file: Reader): string | null =>
   latestWork(file).worked_at ?? latestAction(file)?.created_at ?? null
 
+/** SQL that records the latest books of all companies that match a condition. */
+export const RECORD_BOOKS = (condition: string): string =>
+  `INSERT INTO latest_books (company_id, path, work_period_id, steps, worked_at)
+   SELECT id, ?, ?, ?, ? FROM companies WHERE ${condition}
+   ON CONFLICT (company_id) DO UPDATE SET path = excluded.path, work_period_id = excluded.work_period_id,
+     steps = excluded.steps, worked_at = excluded.worked_at`
+
 function record(companyId: string, { path, work_period_id, steps, worked_at }: LatestBooks): void {
   const known = latestBooksOf(companyId)
   if (known?.path === path && known.work_period_id === work_period_id && known.steps === steps) return
   // An old copy of the books may not know who has left the company since.
   if (known?.work_period_id !== work_period_id) ignoreDamage(() => healTenantToCentral(companyId))
-  ignoreDamage(() =>
-    centralDb.run(
-      `INSERT INTO latest_books (company_id, path, work_period_id, steps, worked_at)
-       SELECT id, ?, ?, ?, ? FROM companies WHERE id = ?
-       ON CONFLICT (company_id) DO UPDATE SET path = excluded.path, work_period_id = excluded.work_period_id,
-         steps = excluded.steps, worked_at = excluded.worked_at`,
-      path,
-      work_period_id,
-      steps,
-      worked_at,
-      companyId,
-    ),
-  )
+  ignoreDamage(() => centralDb.run(RECORD_BOOKS('id = ?'), path, work_period_id, steps, worked_at, companyId))
 }
 
 const latestBooksOf = (companyId: string): LatestBooks | undefined =>

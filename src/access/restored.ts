@@ -48,8 +48,9 @@ export function preserveUsers(older: string, present: string): void {
 }
 
 /**
- * Another program folder can work with the same books, such as that of an earlier version. It would take them for an old
- * copy, because they lack the last work that it knows of. The last row must stay that of the older file's own work.
+ * Another program folder, such as that of an earlier version, can work with the same books. Without this record, it would
+ * take them for an old copy, because they lack the last work that it knows of. The copied rows come first, because the last
+ * row must stay that of the older file's own work.
  */
 function copyWorkPeriods(file: Connection): void {
   if (!file.get("SELECT 1 FROM present.sqlite_schema WHERE name = 'work_periods'")) return

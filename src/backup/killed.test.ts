@@ -63,8 +63,8 @@ function writeBooks(name: string, customers: number): void {
 
 const OLD = { name: 'old', customers: 3, sessions: 1, clerk: 'ACTIVE' }
 /**
- * A restore deletes the sessions of the backup, because they may have ended since. The platform has suspended the clerk after
- * the backup.
+ * A restore deletes the sessions of the backup, because they may have ended since. The platform has suspended the clerk
+ * after the backup.
  */
 const NEW = { name: 'new', customers: 2, sessions: 0, clerk: 'SUSPENDED' }
 

@@ -89,7 +89,10 @@ export function completeRestore({
   }
 }
 
-/** The exchange applies them too, but the server can be killed before that, and suspended customers could then sign in. */
+/**
+ * Applies the platform's decisions before the exchange. `replaceCompanyDatabase` applies them again afterwards, but if the
+ * server is killed before that, suspended customers could sign in.
+ */
 function preserveDecisions(restored: string): void {
   const decisions = readDecisions()
   if (!decisions) return

@@ -42,8 +42,8 @@ function checkpoint(path: string): void {
 }
 
 /**
- * While another process reads the database, for example for a backup, SQLite merges nothing and doesn't sync the log either.
- * A power cut would then undo all work since the reader began.
+ * While another process reads the database, for example for a backup, SQLite neither merges the log nor writes it to the
+ * disk. A power cut would then undo all work since the reader began.
  */
 function syncLog(path: string): void {
   const log = logs.get(path) ?? openSync(`${path}-wal`, 'r+')

@@ -39,8 +39,8 @@ function deletePlatformRecords(keptCompanies: readonly string[]): void {
 }
 
 /**
- * Opens kept companies that the vendor has suspended on his own server. They may be given their file, and nobody could
- * open them on their own computer. Where a platform administrator decides on them, they stay as they are.
+ * Ends suspensions of the kept companies. They may be given their file, and nobody could end a suspension on their own
+ * computer. If a file has a platform administrator, who can do so, nothing changes.
  */
 function reopenCompanies(ids: readonly string[]): void {
   const files = [db, centralDb]

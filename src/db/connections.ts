@@ -223,6 +223,7 @@ function restrictToOwner(path: string, mode: number): void {
 
 function findActiveDbPath(): string {
   if (!dataDirFromEnvironment()) {
+    // Not saved yet: `access/copiedBooks.ts` first reads the old folder from the file.
     const dataPath = hasCopiedBooks() ? DEFAULT_DB_DIR : findDataMovedAlong()
     if (dataPath) dataConfigService.config = { ...dataConfigService.config, dataPath }
   }
@@ -280,20 +281,24 @@ function namedByConfig(): string | undefined {
   return undefined
 }
 
+const HAS_BOOKS = 'SELECT 1 FROM branches WHERE company_id = ?'
+
 /**
  * Whether the program's folder was copied or moved together with the books in its `data`. `config.json` still names the old
- * folder. If the copy wrote there, users who delete the old program would delete their latest entries.
+ * folder. If the program went on writing there, users who delete the old folder would delete their latest entries.
  */
 function hasCopiedBooks(): boolean {
   const { isConfigured, dataPath, activeCompanyId, home } = dataConfigService.config
   if (!isConfigured || !dataPath || !activeCompanyId || home === appPaths().home) return false
   const original = join(dataPath, basename(DEFAULT_DB_PATH))
-  return (
+  const wasInProgramFolder =
     basename(dataPath) === basename(DEFAULT_DB_DIR) &&
     [undefined, original].includes(companyDbFile(dataPath)) &&
-    normalizedDbPath(original) !== DEFAULT_DB_PATH &&
+    normalizedDbPath(original) !== DEFAULT_DB_PATH
+  return (
+    wasInProgramFolder &&
     !existsSync(join(DEFAULT_DB_DIR, MOVED_NOTICE)) &&
-    isInPlatformFile('SELECT 1 FROM branches WHERE company_id = ?', activeCompanyId) &&
+    isInPlatformFile(HAS_BOOKS, activeCompanyId) &&
     // Earlier versions recorded no home folder, and copies of them have gone on with the books in the old place.
     (home !== undefined ||
       !isInPlatformFile('SELECT 1 FROM latest_books WHERE path = ? AND steps > 0', original))
@@ -309,9 +314,7 @@ function findDataMovedAlong(): string | undefined {
   if (!dataPath || !activeCompanyId || !home || companyDbFile(dataPath)) return undefined
   const folder = resolve(appPaths().home, relative(home, dataPath))
   const file = companyDbFile(folder)
-  return file && isInFile(file, 'SELECT 1 FROM branches WHERE company_id = ?', activeCompanyId)
-    ? folder
-    : undefined
+  return file && isInFile(file, HAS_BOOKS, activeCompanyId) ? folder : undefined
 }
 
 /**
@@ -322,7 +325,7 @@ function findDataMovedAlong(): string | undefined {
 function isOnlySuggested(dataPath: string): boolean {
   const { activeCompanyId, configuredAt, lastMigration } = dataConfigService.config
   if (configuredAt || lastMigration || companyDbFile(dataPath)) return false
-  return isInPlatformFile('SELECT 1 FROM branches WHERE company_id = ?', activeCompanyId)
+  return isInPlatformFile(HAS_BOOKS, activeCompanyId)
 }
 
 const isInPlatformFile = (query: string, value: SqlValue): boolean => isInFile(DEFAULT_DB_PATH, query, value)

@@ -65,9 +65,9 @@ const rowsIn = (table: string): Row[] =>
   hasTable(centralDb, table) ? centralDb.all<Row>(`SELECT * FROM ${table}`) : []
 
 /**
- * Applies the decisions to the restored company database: the open one, or a file that is to replace it. Most
- * steps may fail alone with a warning. Only the steps for the administrators throw, so that a backup which would make
- * someone a platform administrator is refused.
+ * Applies the decisions to the restored company database: the open one, or a file that is to replace it. Most steps may
+ * fail alone with a warning. Only the steps for the administrators throw, so that a backup which would make other users
+ * platform administrators is refused.
  */
 export function applyDecisions(decisions: Decisions, file: Db = db): void {
   const isShared = !hasOwnPlatformFile()

@@ -49,7 +49,8 @@ export function initEtaTables(connection: Connection): void {
 
 /**
  * What an electronic document declares of its invoice, as JSON text. It is stored with each submission, so that restored
- * invoices can be compared with the filed ones. If it changes, the stored texts have to be computed again.
+ * invoices can be compared with the filed ones. A change of this expression needs a migration that computes the
+ * stored texts again.
  */
 export const DECLARED_CONTENTS = `(
   SELECT json_array(invoice_date, IFNULL(customer_id, customer_name), total_amount, tax_amount, (

@@ -88,7 +88,8 @@ function numbersInLog(bytes: Reader): number[] {
 
 /**
  * Whether a frame has the checksum that its header names. If the program was killed or the power cut while SQLite wrote the
- * frame, an older page can still follow the header. The checksum continues that of the previous header, in its last 8 bytes.
+ * frame, an older page can still follow the header. The checksum continues the one in the last 8 bytes of the previous
+ * header.
  */
 function isComplete(frame: Buffer, previousHeader: Buffer): boolean {
   let first = previousHeader.readUInt32BE(previousHeader.length - 8)

@@ -1,4 +1,4 @@
-import { copyFileSync, existsSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
+import { existsSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
 import { join, resolve, sep } from 'node:path'
 import { nowUtc } from '../../core/dates.ts'
 import { Refusal } from '../http/refusal.ts'
@@ -111,7 +111,7 @@ function backUpReplacedDatabase(file: string, backups: string): void {
 function backUpDatabase(file: string, backups: string): void {
   if (!existsSync(file) || !existsSync(backups)) return
   try {
-    retryWhileLocked(() => copyFileSync(file, join(backups, `pre_migration_snapshot_${Date.now()}.bak`)))
+    copyFile(file, join(backups, `pre_migration_snapshot_${Date.now()}.bak`))
   } catch (error) {
     console.warn('[DataConfig] Pre-migration snapshot not written:', (error as Error).message)
   }

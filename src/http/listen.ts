@@ -81,17 +81,19 @@ export function listen(): Promise<Server> {
   }
   // Without a host name, the server listens on IPv4 and IPv6. Browsers try IPv6 first.
   const open = () => openPort(server, firstListeningAddress())
+  if (process.platform !== 'win32') open()
   // Windows opens a port at one address even if another program has it at all addresses, and would lead that
   // program's clients here.
-  if (process.platform === 'win32' && onlyHost())
+  else if (onlyHost())
     void identifyServer(`http://${LOOPBACK}:${port}`, OTHER_SERVER_TIMEOUT_MS).then((other) =>
       other ? end(Object.assign(new Error(other), { code: 'EADDRINUSE' })) : open(),
     )
-  // It also opens a port at all addresses if a server with `HOST` has it at this one.
-  else if (process.platform === 'win32') {
+  // Windows also opens a port at all addresses if another server has it at one. Servers with `HOST` always have it at
+  // `LOOPBACK`.
+  else {
     const probe = createTcpServer().on('error', end)
     openPort(probe, LOOPBACK, () => probe.close(open))
-  } else open()
+  }
   return new Promise((resolve) =>
     server.on('listening', () => {
       const host = onlyHost()

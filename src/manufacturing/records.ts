@@ -164,8 +164,8 @@ export interface ProductionMaterialLine {
   unit_cost: number
   total_cost: number
   /**
-   * The part of `total_cost` that went into finished goods while the order was not complete. The last receipt takes all that
-   * is left and does not add to it, so a complete order has used more.
+   * The part of `total_cost` that went into finished goods before the last receipt. The last receipt takes all that is
+   * left, and its share is not added here.
    */
   used_cost: number
   lot_id: string | null

@@ -4,7 +4,7 @@ import { db } from '../db/connections.ts'
 import { and, containing, type SqlClause } from '../db/sql.ts'
 import { ensureLinkedAccount } from '../ledger/chart/linked.ts'
 import { getEffectiveFiscalYear } from '../ledger/fiscal/context.ts'
-import { advanceBalances, balancesNotBroughtForward } from '../ledger/fiscal/earlierYears.ts'
+import { balancesNotBroughtForward, customerAdvances } from '../ledger/fiscal/earlierYears.ts'
 import { computePartnerBalancesForFy } from '../ledger/fiscal/maps.ts'
 import type { Party, PartyKind } from './kinds.ts'
 
@@ -61,7 +61,7 @@ function withBalances(
   const ofYear = year && computePartnerBalancesForFy(companyId, year, accountId)[yearBalances]
   const left = year && balancesNotBroughtForward(year, accountId ? [accountId] : undefined)[yearBalances]
   const ids = accountId ? parties.map(({ id }) => id) : undefined
-  const advances = year && advanceBalances(year, ids)[yearBalances]
+  const advances = year && yearBalances === 'customerBalanceMap' ? customerAdvances(year, ids) : undefined
   return parties.map((party) => {
     const balance = ofYear ? (ofYear.get(party.id) ?? 0) : party.balance
     return {

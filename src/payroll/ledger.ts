@@ -93,7 +93,7 @@ export function postCounterEntry(
   const entry = getJournalEntry(companyId, entryId)
   if (!entry?.reference_id) throw new Error(`No document has posted the entry ${entryId}.`)
   assertOpenFor(ctx, 'ENTRY_REVERSAL', date)
-  validateLines(companyId, entry.lines, true)
+  validateLines(companyId, entry.lines, { allowsGroups: true })
   assertOpenFor(ctx, 'ENTRY', date, { fiscalYearId: resolveFiscalYearIdForDate(companyId, date) })
   const id = writeReversal(entry, {
     date,

@@ -105,7 +105,7 @@ const RULES: Readonly<Record<string, readonly Rule[]>> = {
       code: /^121/,
       category: /^(CASH|BANK)$/,
     },
-    // Not beside group 121, which holds all money: "Cheques under collection - National Bank" is none yet.
+    // Group 121 holds all money. Accounts beside it, such as "Cheques under collection - National Bank", hold none yet.
     { order: 110, section: 'CASH_AND_EQUIVALENTS', name: /نقدية|بنك|خزينة/, and: { code: /^(?!12)/ } },
     { order: 120, section: 'TRADE_RECEIVABLES', name: /مدينون|عملاء/ },
     { order: 130, section: 'INVENTORY', name: /مخزون|بضاعة/ },

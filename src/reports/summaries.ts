@@ -153,15 +153,19 @@ function openingCash(companyId: string, year: FiscalYear | undefined, from: stri
   return movements.reduce((total, movement) => total + netDebit(movement), 0)
 }
 
-const moneyAccounts = (companyId: string): string[] =>
-  db
-    .all<{ id: string }>(
-      `SELECT id FROM accounts WHERE company_id = ? AND is_posting = 1 AND is_active = 1 AND (
-         category IN ('CASH', 'BANK') OR id IN (SELECT value FROM json_each(?)))`,
-      companyId,
-      JSON.stringify(paymentAccounts(companyId).map(({ id }) => id)),
-    )
-    .map(({ id }) => id)
+function moneyAccounts(companyId: string): string[] {
+  const { sql, params } = inList(
+    'id',
+    paymentAccounts(companyId).map(({ id }) => id),
+  )
+  const accounts = db.all<{ id: string }>(
+    `SELECT id FROM accounts
+     WHERE company_id = ? AND is_posting = 1 AND is_active = 1 AND (category IN ('CASH', 'BANK') OR ${sql})`,
+    companyId,
+    ...params,
+  )
+  return accounts.map(({ id }) => id)
+}
 
 /** Opening entries of old files that are recognisable only by their number. */
 function openedByNumber(companyId: string, year: FiscalYear, from: string, accountIds: readonly string[]) {

@@ -31,7 +31,10 @@ export function chooseBooks({ body, ipAddress }: Ctx): Promise<BooksChoice | nul
   })
 }
 
-/** The same for the platform administrator, who chooses for all customers. Null also if the server's owner has to choose. */
+/**
+ * The same for the platform administrator, who chooses for all customers. Also null if the company that owns the server has
+ * to choose.
+ */
 export function chooseBooksOfCustomers({ body }: Ctx): BooksChoice | null {
   const companyId = companyWithOldBooks()
   if (!companyId || !isLeftToPlatform()) return null
@@ -76,7 +79,8 @@ function stateOf(latestPath: string): BooksChoice['latest']['state'] {
 
 /**
  * As after a restore, users keep their present passwords and rights. If the latest books cannot be read, users keep only
- * their system roles, which the program's own file has too. Whom the platform has suspended since stays suspended.
+ * their system roles, which the program's own file has too. Users whom the platform has
+ * suspended since stay suspended.
  */
 function goOnWithOpenBooks(companyId: string, latestPath: string | undefined): void {
   if (latestPath) preserveUsers(db.getActivePath(), latestPath)

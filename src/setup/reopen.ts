@@ -37,7 +37,10 @@ export function reopenCompany(sent: RequestData, caller: Caller): ResumeResult {
   })
 }
 
-/** Opens the latest books of a company, in which its users then sign in. Others may need them even if it is suspended. */
+/**
+ * Opens the latest books of a company, in which its users then sign in. The company may be suspended, because other
+ * companies can have their books in the same file.
+ */
 export function openLatestBooks(named: string, companyId: string): void {
   const folder = existingFolder(named)
   restoreServerOnFailure(() =>

@@ -24,8 +24,8 @@ export const OPENING_CANCEL = 'OPENING_CANCEL'
 export const isManualMove = (referenceType: string): boolean => referenceType === 'MANUAL'
 
 /**
- * SQL condition for moves without a document. Reports can tell only by their notes what they were for. The notes of all
- * other moves say nothing: their document does.
+ * SQL condition for moves without a document. Reports recognise the purpose of these moves by their notes, and that of all
+ * others by their document.
  */
 export const HAS_NO_DOCUMENT = (move: string): string =>
   `COALESCE(NULLIF(${move}.reference_type, ''), 'MANUAL') = 'MANUAL'`
@@ -43,8 +43,8 @@ const STATE_LABELS: Labels = {
 }
 
 /**
- * Whether a receipt repeats stock of an earlier year. A receipt with a single entry does not say so. It counts as such
- * if it is booked against equity alone and an earlier year has left each of its products.
+ * Whether a receipt repeats stock of an earlier year. A receipt with a single entry and without a purpose does not say so.
+ * It counts as such if it is booked against equity alone and an earlier year has left each of its products.
  */
 const BRINGS_LEFT_GOODS = `COALESCE(je.repeats_earlier_year, NOT EXISTS (
     SELECT 1 FROM journal_lines line JOIN accounts account ON account.id = line.account_id

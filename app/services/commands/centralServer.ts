@@ -12,7 +12,7 @@ export interface Reply {
 
 const CHECK_TIMEOUT_MS = 3000
 
-/** A smaller difference between two clocks can come from a slow answer, and from the `Date` header without milliseconds. */
+/** Smaller differences can come from a slow response, or from the `Date` header, which has no milliseconds. */
 const MIN_CLOCK_DIFFERENCE_MS = 60_000
 
 /**
@@ -21,7 +21,7 @@ const MIN_CLOCK_DIFFERENCE_MS = 60_000
  */
 export class CentralServer {
   readonly #configured: () => string
-  /** How far this computer's clock is ahead of the server's, because some offices set theirs by hand. */
+  /** How far this computer's clock is ahead of the server's. Some offices set their clocks by hand. */
   #clockLeadMs = 0
 
   constructor(address: () => string) {

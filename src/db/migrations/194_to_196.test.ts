@@ -82,7 +82,8 @@ it('migration 195 remembers the account of the last voucher for each payment met
 
 it('migration 196 recognises accounts that were deleted and added again, but no other use of their codes', () => {
   const added = [
-    // Deleted and added again below its group, below another one, never deleted, and deleted while another one has its code.
+    // Deleted and added again below its group or below another one, never deleted, and deleted while another account has
+    // its code.
     ['321000', '321', true, null],
     ['325000', '327', true, ''],
     ['32777', '327', false, ''],

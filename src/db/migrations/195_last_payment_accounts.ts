@@ -10,7 +10,7 @@ export const v195: Migration = {
     ensureTable(connection, LAST_PAYMENT_ACCOUNTS)
     // SQLite takes the account from the row with the highest rowid.
     connection.exec(`
-      INSERT INTO last_payment_accounts (company_id, user_id, payment_method, account_id)
+      INSERT OR IGNORE INTO last_payment_accounts (company_id, user_id, payment_method, account_id)
       SELECT company_id, '', method, account_id FROM (
         SELECT voucher.company_id, account_id, MAX(voucher.rowid),
           IIF(payment_method = 'TRANSFER', 'BANK', payment_method) AS method

@@ -16,6 +16,8 @@ export const v197: Migration = {
       'CREATE INDEX IF NOT EXISTS idx_eta_sub_restored ON eta_submissions (company_id) WHERE restored_as IS NOT NULL',
     )
     // Filed invoices cannot be edited, so they still have the contents that were filed.
-    connection.exec(`UPDATE eta_submissions SET filed_contents = ${DECLARED_CONTENTS} WHERE ${IS_FILED}`)
+    connection.exec(
+      `UPDATE eta_submissions SET filed_contents = ${DECLARED_CONTENTS} WHERE ${IS_FILED} AND filed_contents IS NULL`,
+    )
   },
 }

@@ -9,7 +9,8 @@ export const v198: Migration = {
     ensureColumns(connection, 'sales_invoices', { prices_contain_tax: 'INTEGER' })
     // The total equals the subtotal only then.
     connection.exec(
-      'UPDATE sales_invoices SET prices_contain_tax = tax_amount > 0 AND total_amount = subtotal',
+      `UPDATE sales_invoices SET prices_contain_tax = tax_amount > 0 AND total_amount = subtotal
+       WHERE prices_contain_tax IS NULL`,
     )
   },
 }

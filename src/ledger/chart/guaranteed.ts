@@ -115,7 +115,7 @@ export function ensureInventoryPostingAccount(companyId: string): Account {
   const inventory = ensureWarehouseParentAccount(companyId)
   return (
     db.get<Account>(
-      // Accounts that a user has added come last: they may hold goods of others.
+      // Accounts that a user has added come last, because they may be for goods that the company does not own.
       "SELECT * FROM accounts WHERE parent_id = ? AND is_posting = 1 ORDER BY known_as IS '', code LIMIT 1",
       inventory.id,
     ) ?? inventory

@@ -1,8 +1,8 @@
 import {
-  findPaymentMethod,
   fitsPaymentMethod,
   isPaymentAccountKind,
   PAYMENT_METHODS,
+  paymentMethodOf,
 } from '../../../core/paymentMethods.ts'
 import { getCompanyLocalizationConfig } from '../../company/localization.ts'
 import { db } from '../../db/connections.ts'
@@ -60,11 +60,11 @@ export function choosePaymentAccount(ctx: Ctx, method: unknown): Account {
   ensureChart(companyId)
   return (
     proposedAccount(ctx, paymentAccounts(companyId), method) ??
-    getOrCreateAccount(companyId, FIRST_ACCOUNTS[findPaymentMethod(method)?.account ?? 'CASH'])
+    getOrCreateAccount(companyId, FIRST_ACCOUNTS[paymentMethodOf(method).account])
   )
 }
 
-/** The account that is proposed for a payment method. If none fits, any other. */
+/** The account that is proposed for a payment method. If no account fits the method, any account. */
 function proposedAccount<One extends Account>(ctx: Ctx, accounts: readonly One[], method: unknown) {
   const fitting = accounts.filter(({ category }) => fitsPaymentMethod(category, method))
   return lastUsed(ctx, fitting, method) ?? usualAccount(fitting) ?? accounts[0]
@@ -81,7 +81,7 @@ function lastUsed<One extends Account>(
       `SELECT account_id FROM last_payment_accounts WHERE company_id = ? AND payment_method = ?
        ORDER BY user_id = ? DESC, rowid DESC`,
       companyId,
-      methodId(method),
+      paymentMethodOf(method).id,
       user.id,
     )
     .map(({ account_id }) => accounts.find(({ id }) => id === account_id))
@@ -96,14 +96,12 @@ function usualAccount<One extends Account>(fitting: readonly One[]): One | undef
   const [standard] = accounts
     .filter((account) => !own.includes(account))
     .sort((a, b) => (knownCode(a) < knownCode(b) ? -1 : 1))
-  if (standard && (own.length === 0 || hasEntries(standard))) return standard
-  return own.find(hasEntries) ?? standard ?? own[0]
+  const candidates = standard ? [standard, ...own] : own
+  return candidates.find(hasEntries) ?? candidates[0]
 }
 
 const hasEntries = ({ id }: Account): boolean =>
   db.get('SELECT 1 FROM journal_lines WHERE account_id = ?', id) !== undefined
-
-const methodId = (method: unknown): string => findPaymentMethod(method)?.id ?? 'CASH'
 
 /** Remembers the account of a payment, so that it is proposed for the next one. */
 export function rememberPaymentAccount({ companyId, user }: Ctx, method: unknown, accountId: string): void {
@@ -113,7 +111,7 @@ export function rememberPaymentAccount({ companyId, user }: Ctx, method: unknown
      VALUES (?, ?, ?, ?)`,
     companyId,
     user.id,
-    methodId(method),
+    paymentMethodOf(method).id,
     accountId,
   )
 }

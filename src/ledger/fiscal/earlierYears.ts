@@ -63,10 +63,10 @@ export function balancesNotBroughtForward(year: FiscalYear, accountIds?: readonl
 }
 
 /**
- * Balances of customers' own accounts for advance payments, which reduce what they owe. In older files, customers of the
- * same name may share such an account. It then counts for none of them.
+ * The balance of each customer's own account for advance payments, which reduces what the customer owes. In older files,
+ * customers of the same name may share such an account. It then counts for none of them.
  */
-export function advanceBalances(year: FiscalYear, customerIds?: readonly string[]): PartnerBalances {
+export function customerAdvances(year: FiscalYear, customerIds?: readonly string[]): Map<string, number> {
   const { company_id } = year
   const { sql, params } = and(
     { sql: "company_id = ? AND advance_account_id <> ''", params: [company_id] },
@@ -92,5 +92,5 @@ export function advanceBalances(year: FiscalYear, customerIds?: readonly string[
     const id = owners.get(accountId) as string
     balances.set(id, safeAdd(balances.get(id), debit, -credit))
   }
-  return { customerBalanceMap: balances, supplierBalanceMap: new Map() }
+  return balances
 }

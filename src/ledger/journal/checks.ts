@@ -6,28 +6,35 @@ import { Refusal } from '../../http/refusal.ts'
 import { getAccount } from '../chart/accounts.ts'
 import { type JournalEntry, type NewLine, TOO_LARGE, unbalanced } from './writer.ts'
 
-/**
- * Validates the lines of an entry. Returns them rounded, with their totals. Documents keep posting to their accounts
- * after a user has added others below these.
- */
+interface LineRules {
+  /** For documents: they keep posting to an account that has become a group because users have added accounts below it. */
+  allowsGroups?: boolean
+}
+
+/** Validates the lines of an entry. Returns them rounded, with their totals. */
 export function validateLines(
   companyId: string,
   lines: readonly NewLine[],
-  isOfDocument = false,
+  rules: LineRules = {},
 ): { lines: NewLine[]; totals: EntryTotals } {
   if (lines.length < 2) throw new Refusal('قيد اليومية يجب أن يتكون من طرفين على الأقل (مدين ودائن).')
   const { decimals } = getCompanyLocalizationConfig(companyId)
-  const checked = lines.map((line) => validateLine(companyId, line, entryDecimals(decimals), isOfDocument))
+  const checked = lines.map((line) => validateLine(companyId, line, entryDecimals(decimals), rules))
   return { lines: checked, totals: entryTotals(checked, decimals) }
 }
 
-function validateLine(companyId: string, line: NewLine, decimals: number, allowsGroup: boolean): NewLine {
+function validateLine(
+  companyId: string,
+  line: NewLine,
+  decimals: number,
+  { allowsGroups }: LineRules,
+): NewLine {
   const account = getAccount(companyId, line.account_id)
   if (!account) throw new Refusal('أحد الحسابات المحددة في القيد غير مسجل بالنظام.')
   const named = `(${account.name_ar} - ${account.code})`
   if (account.is_active === 0)
     throw new Refusal(`الحساب المالي ${named} معطل حالياً ولا يمكن تسجيل قيود يومية جديدة عليه.`)
-  if (!allowsGroup && (account.is_posting === 0 || account.is_parent === 1))
+  if (!allowsGroups && (account.is_posting === 0 || account.is_parent === 1))
     throw new Refusal(
       `لا يمكن التسجيل المحاسبي المباشر على الحساب الرئيسي ${named}. يرجى اختيار حساب فرعي قابل للترحيل.`,
     )

@@ -86,8 +86,8 @@ function checkedEntry(
   const reference_type = data.reference_type?.toUpperCase() || 'MANUAL'
   const notes = data.notes?.trim() ?? ''
   const kind = kindOfEntry(postedAs({ reference_type, notes }))
-  const isOfDocument = kind !== undefined && !kind.isManualEntry
-  const { lines, totals } = validateLines(companyId, data.lines, isOfDocument)
+  const allowsGroups = kind !== undefined && !kind.isManualEntry
+  const { lines, totals } = validateLines(companyId, data.lines, { allowsGroups })
   if (totals.debit <= 0) throw new Refusal('إجمالي مبالغ القيد يجب أن يكون أكبر من الصفر.')
   assertBalanced(totals)
 

@@ -231,12 +231,14 @@ describe('an existing bill', () => {
 
   it('can be deactivated and activated again, and says which other bill that deactivates', () => {
     const bill = createBill({ name: 'قطيفة' })
+    ctx.hints.clear()
     const sameProduct = { finishedProductId: bill.finished_product_id }
     const other = createBill({ ...sameProduct, name: 'كتان', laborCost: 7 })
-    assert.match(other.costSync?.deactivationNote ?? '', /"قطيفة"/)
     const toggled = toggleBomActive(ctx, bill.id)
-    assert.match(toggled.message, /"كتان"/)
-    assert.equal(updateBom(ctx, bill.id, {}).costSync?.deactivationNote, '')
+    assert.deepEqual(
+      [...ctx.hints].map((hint) => /"(.*)"/.exec(hint)?.[1]),
+      ['قطيفة', 'كتان'],
+    )
     assert.deepEqual([toggled.is_active, isActive(other.id), costOf(bill.finished_product_id)], [1, 0, 10])
     const { costSync, message } = toggleBomActive(ctx, bill.id)
     assert.deepEqual([costSync, message], [null, 'تم تعطيل قائمة المواد بنجاح.'])

@@ -38,7 +38,6 @@ export function syncBomCostToProduct(ctx: Ctx, bomId: string) {
       productId,
       productName,
       currentCostPrice: previousCost,
-      deactivationNote: '',
       message: 'شجرة المنتج غير مفعلة، لم يتم تعديل سعر التكلفة في المخازن.',
     } as const
   }
@@ -55,9 +54,8 @@ export function syncBomCostToProduct(ctx: Ctx, bomId: string) {
     bomCode: bill.code,
     bomVersion: bill.version || '1.0',
   }
-  let deactivationNote = ''
   const isCostApplied = db.transaction(() => {
-    deactivationNote = deactivateOtherBills(bill)
+    deactivateOtherBills(ctx, bill)
     storeCosts(bill, breakdown)
     if (!setCostFromBill(ctx, product, newCost)) return false
     const details = { ...change, productSku: product.sku, ...auditedCost(breakdown) }
@@ -74,7 +72,6 @@ export function syncBomCostToProduct(ctx: Ctx, bomId: string) {
       productName,
       currentCostPrice: previousCost,
       warning,
-      deactivationNote,
       message: 'توجد كمية من المنتج بالمخازن، وتبقى بالتكلفة التي دخلت بها.',
     } as const
   }
@@ -86,16 +83,15 @@ export function syncBomCostToProduct(ctx: Ctx, bomId: string) {
     ...change,
     breakdown,
     warning,
-    deactivationNote,
     message: `تمت مزامنة سعر تكلفة المنتج بالمخازن بنجاح إلى ${shown} ${currency}.`,
   } as const
 }
 
 /**
- * A product has at most one active bill. Returns a sentence that names the deactivated bill, or an empty text. Users have
- * to know about it, because drafts of production orders with that bill cannot be released.
+ * A product has at most one active bill. Users have to know which one is deactivated, because drafts of production orders
+ * with that bill cannot be released.
  */
-function deactivateOtherBills({ id, company_id, finished_product_id }: Bom): string {
+function deactivateOtherBills(ctx: Ctx, { id, company_id, finished_product_id }: Bom): void {
   const others = db.all<{ name: string }>(
     `UPDATE boms SET is_active = 0, updated_at = datetime('now')
      WHERE company_id = ? AND finished_product_id = ? AND id <> ? AND is_active = 1 RETURNING name`,
@@ -103,8 +99,9 @@ function deactivateOtherBills({ id, company_id, finished_product_id }: Bom): str
     finished_product_id,
     id,
   )
+  if (others.length === 0) return
   const names = others.map(({ name }) => `"${name}"`).join('، ')
-  return names && `تم تعطيل الوصفة السابقة ${names}، لأن لكل منتج وصفة نشطة واحدة.`
+  ctx.hints.add(`تم تعطيل الوصفة السابقة ${names}، لأن لكل منتج وصفة نشطة واحدة.`)
 }
 
 function storeCosts(bill: Bom, breakdown: BomStandardCost): void {

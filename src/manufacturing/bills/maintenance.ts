@@ -104,9 +104,7 @@ export function toggleBomActive(ctx: Ctx, id: string) {
   const done = costSync?.synchronized
     ? 'تم تفعيل قائمة المواد ومزامنة تكلفة المنتج بنجاح.'
     : 'تم تفعيل قائمة المواد بنجاح.'
-  const message = is_active
-    ? [done, costSync?.deactivationNote].filter(Boolean).join(' ')
-    : 'تم تعطيل قائمة المواد بنجاح.'
+  const message = is_active ? done : 'تم تعطيل قائمة المواد بنجاح.'
   return { success: true, id, code, is_active, costSync, message }
 }
 

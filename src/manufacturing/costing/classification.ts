@@ -1,5 +1,5 @@
 /** Splits the materials of an order into good material, packaging and scrap. */
-import { isPackagingItem } from '../../../core/reportMatching.ts'
+import { type ClassifiedProduct, isPackagingItem } from '../../../core/reportMatching.ts'
 import { TOLERANCE } from '../requests.ts'
 import type { PlannedMaterial } from './plan.ts'
 
@@ -143,10 +143,7 @@ function sumOf<Item>(list: readonly Item[], value: (item: Item) => number): numb
 export const isPackagingCheck = ({
   item_type,
   category,
-}: {
-  item_type: string | null
-  category: string | null
-}): boolean => isPackagingItem({ item_type, category })
+}: Pick<ClassifiedProduct, 'item_type' | 'category'>): boolean => isPackagingItem({ item_type, category })
 
 const isPackagingMaterial = ({
   material,

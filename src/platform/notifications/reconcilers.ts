@@ -10,9 +10,9 @@ import { inList } from '../../db/sql.ts'
 import { environmentInForce } from '../../einvoice/settings.ts'
 import { getActiveFiscalYearRecord } from '../../ledger/fiscal/context.ts'
 import {
-  advanceBalances,
   balancesNotBroughtForward,
   bookedBalances,
+  customerAdvances,
 } from '../../ledger/fiscal/earlierYears.ts'
 import { quantitiesLeftBehind } from '../../stock/leftBehind.ts'
 import { KEEPS_STOCK } from '../../stock/products/lowStock.ts'
@@ -54,8 +54,8 @@ const MAX_NEW_PER_RUN = 500
 const DAY_MS = 86_400_000
 
 /**
- * Creates the notifications that are due, and deletes those of these kinds that no longer are. The text of the others is
- * updated, because it contains amounts and quantities. They stay read if they were.
+ * Creates the notifications that are due, and deletes those of these kinds that no longer are. The text of the remaining
+ * ones is updated, because it contains amounts and quantities. Notifications that were read stay read.
  */
 function reconcile(companyId: string, kinds: readonly Kind[], due: readonly Notice[]): void {
   const wanted = new Map(due.map((notice) => [`${notice.kind}_${notice.recordId}`, notice]))
@@ -232,8 +232,7 @@ export function reconcileFilings(companyId: string): void {
       message: `حان موعد إرسال الفاتورة رقم ${number} لمصلحة الضرائب ولم يكتمل إرسالها. افتح «الضرائب» أمام الفاتورة لمعرفة السبب.`,
     }),
   )
-  reconcile(companyId, ['ETA_UNSENT'], notices)
-  reconcile(companyId, ['ETA_DIFFERENT'], filedDifferently(companyId))
+  reconcile(companyId, ['ETA_UNSENT', 'ETA_DIFFERENT'], [...notices, ...filedDifferently(companyId)])
 }
 
 /** Filed invoices that a restore has brought back in an earlier state. */
@@ -243,6 +242,7 @@ function filedDifferently(companyId: string): Notice[] {
     number: string
     isDraft: number
     status: string
+    restored_as: string
     environment: string
   }>(
     `SELECT invoice.id, invoice_number AS number, invoice.status = 'DRAFT' AS isDraft, submission.status, restored_as,
@@ -251,10 +251,11 @@ function filedDifferently(companyId: string): Notice[] {
      WHERE submission.company_id = ? AND restored_as IS NOT NULL`,
     companyId,
   )
+  const environment = environmentInForce(companyId)
   return restored.flatMap((submission) => {
     const { id, number, isDraft } = submission
     const message = differenceSinceRestore(submission, isDraft === 1)
-    if (!message || !isBinding(submission, environmentInForce(companyId))) return []
+    if (!message || !isBinding(submission, environment)) return []
     const title = `فاتورة تختلف عن المرسلة لمصلحة الضرائب: ${number}`
     return [{ kind: 'ETA_DIFFERENT', recordId: id, title, message }]
   })
@@ -271,10 +272,10 @@ function limitToDebt(companyId: string, party: Dues['party'], invoices: readonly
   const accountIds = accountsOf(party, invoices)
   const partyIds = invoices.flatMap(({ party_id }) => party_id ?? [])
   const balances = [
-    bookedBalances(year, accountIds),
-    balancesNotBroughtForward(year, accountIds),
-    advanceBalances(year, partyIds),
-  ].map((one) => one[`${party}BalanceMap`])
+    bookedBalances(year, accountIds)[`${party}BalanceMap`],
+    balancesNotBroughtForward(year, accountIds)[`${party}BalanceMap`],
+    ...(party === 'customer' ? [customerAdvances(year, partyIds)] : []),
+  ]
   const left = new Map<string, number>()
   const limitToOwed = (invoice: DueInvoice): DueInvoice => {
     const { party_id: id } = invoice

@@ -190,6 +190,7 @@ export function receiptParts(document: WarehouseDocument): ReceiptPart[] {
   const part = (capital: number, standard: number, goods?: Partial<Part>): ReceiptPart => {
     return { capital, standard, ...goods, lines: receiptLines(document, capital, standard) }
   }
+  // Without a purpose, reports determine themselves whether an entry repeats the previous year (`documentKinds.ts`).
   if (left <= 0 || newGoods + standard <= 0)
     return [part(capital, standard, purpose ? { repeats_earlier_year: left > 0 ? 1 : 0 } : {})]
   return [part(left, 0, LEFT_GOODS), part(newGoods, standard, NEW_GOODS)]

@@ -8,11 +8,12 @@ import { inList } from '../../db/sql.ts'
 export function hintOfEarlierReceipt(companyId: string, productIds: readonly string[]): string | undefined {
   const { sql, params } = inList('item.product_id', productIds)
   const receipts = db.all<{ document_number: string }>(
-    `SELECT DISTINCT document_number
-     FROM warehouse_documents document JOIN warehouse_document_items item ON item.document_id = document.id
-     WHERE document.company_id = ? AND doc_type = 'RECEIPT' AND purpose = 'PURCHASE' AND status = 'POSTED'
-       AND reversal_document_id IS NULL AND ${sql}
-     ORDER BY document_number`,
+    // The unary plus keeps SQLite from reading all documents by their number, instead of those with this purpose.
+    `SELECT document_number FROM warehouse_documents document
+     WHERE company_id = ? AND doc_type = 'RECEIPT' AND purpose = 'PURCHASE' AND status = 'POSTED'
+       AND reversal_document_id IS NULL
+       AND EXISTS (SELECT 1 FROM warehouse_document_items item WHERE item.document_id = document.id AND ${sql})
+     ORDER BY +document_number`,
     companyId,
     ...params,
   )

@@ -1,5 +1,5 @@
 import { sum } from '../../../core/aggregates.ts'
-import { unitName } from '../../../core/units.ts'
+import { packsNote } from '../../../core/units.ts'
 import { existingUserId } from '../../company/users.ts'
 import { db } from '../../db/connections.ts'
 import type { Ctx } from '../../http/context.ts'
@@ -145,8 +145,7 @@ const documentUndoneBy = ({ id }: WarehouseDocument): string | undefined =>
   db.get<{ id: string }>('SELECT id FROM warehouse_documents WHERE reversal_document_id = ?', id)?.id
 
 function moveNotes({ document_number }: WarehouseDocument, line: DocumentItem): string {
-  const { notes, quantity, unit, conversion_factor, base_quantity, product_unit } = line
-  const inBaseUnits = `${base_quantity} ${unitName(product_unit || 'قطعة')}`
-  const packs = conversion_factor > 1 ? ` (${quantity} ${unit || 'عبوة'} = ${inBaseUnits})` : ''
+  const { notes, conversion_factor, base_quantity, product_unit } = line
+  const packs = conversion_factor > 1 ? packsNote(line, { quantity: base_quantity, unit: product_unit }) : ''
   return (notes || `حركة مستندية ${document_number}`) + packs
 }

@@ -1,6 +1,7 @@
+import { POSTED_INVOICE } from '../../../core/invoiceStates.ts'
 import { db } from '../../db/connections.ts'
 import { updateRow } from '../../db/rows.ts'
-import { and, type SqlClause } from '../../db/sql.ts'
+import { and, inList, type SqlClause } from '../../db/sql.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { getEffectiveFiscalYear } from '../../ledger/fiscal/context.ts'
@@ -87,13 +88,15 @@ export function convertPlanToPurchaseDraft(
 
 /** The supplier who delivered the product last, or the company's only one. Otherwise the user chooses. */
 function usualSupplier(companyId: string, productId: string): string | null {
+  const isPosted = inList('invoice.status', POSTED_INVOICE)
   const last = db.get<{ supplier_id: string }>(
     `SELECT invoice.supplier_id FROM purchase_invoice_lines line JOIN purchase_invoices invoice
        ON invoice.id = line.invoice_id AND invoice.company_id = ?
-     WHERE line.product_id = ? AND invoice.supplier_id IS NOT NULL AND invoice.status IN ('POSTED', 'PAID')
+     WHERE line.product_id = ? AND invoice.supplier_id IS NOT NULL AND ${isPosted.sql}
      ORDER BY invoice.invoice_date DESC, invoice.rowid DESC LIMIT 1`,
     companyId,
     productId,
+    ...isPosted.params,
   )
   if (last) return last.supplier_id
   const suppliers = db.all<{ id: string }>('SELECT id FROM suppliers WHERE company_id = ? LIMIT 2', companyId)

@@ -1,5 +1,5 @@
 import { round } from '../../../core/numbers.ts'
-import { baseQuantityOf, unitName } from '../../../core/units.ts'
+import { baseQuantityOf, packsNote } from '../../../core/units.ts'
 import { db } from '../../db/connections.ts'
 import { updateRow } from '../../db/rows.ts'
 import type { Ctx } from '../../http/context.ts'
@@ -73,10 +73,9 @@ export function moveLine(ctx: Ctx, invoice: Invoice, line: GoodsLine, move: Good
   return measureValueChange({ ...causeOf(ctx, move.date), yearId }, goods, () => moveWithLots(ctx, goods))
 }
 
-/** For a line counted in packs, the quantity as text: " (2 كرتونة = 24 قطعة)". */
+/** The note of a line that counts packs. Empty for other lines. */
 export function packsIn(line: GoodsLine): string {
   if (!(line.conversion_factor > 1)) return ''
   const product = db.get<{ unit: string }>('SELECT unit FROM products WHERE id = ?', line.product_id)
-  const inBaseUnits = `${quantityOf(line)} ${unitName(product?.unit || 'قطعة')}`
-  return ` (${line.quantity} ${unitName(line.unit || 'عبوة')} = ${inBaseUnits})`
+  return packsNote(line, { quantity: quantityOf(line), unit: product?.unit })
 }

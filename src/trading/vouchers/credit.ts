@@ -4,7 +4,7 @@ import { round } from '../../../core/numbers.ts'
 import { getCompanyLocalizationConfig } from '../../company/localization.ts'
 import { findOwned } from '../../db/owned.ts'
 import { fiscalYears } from '../../ledger/fiscal/context.ts'
-import { advanceBalances, movementsNotBroughtForward } from '../../ledger/fiscal/earlierYears.ts'
+import { customerAdvances, movementsNotBroughtForward } from '../../ledger/fiscal/earlierYears.ts'
 import { accountMovements } from '../../ledger/journal/days.ts'
 import type { Invoice } from '../invoices/invoices.ts'
 import type { TradingParty } from '../parties.ts'
@@ -27,8 +27,8 @@ export function creditFor(side: TradeSide, invoice: Invoice): number {
   const ofYear = accountMovements(company_id, { year, accountIds }).values()
   const moved = [...ofYear, ...movementsNotBroughtForward(year, accountIds).values()]
   const debit = sum(moved, 'debit', 6) - sum(moved, 'credit', 6)
-  const { customerBalanceMap: advances } = advanceBalances(year, [party.id])
-  const owed = side.name === 'sales' ? debit + (advances.get(party.id) ?? 0) : -debit
+  const owed =
+    side.name === 'sales' ? debit + (customerAdvances(year, [party.id]).get(party.id) ?? 0) : -debit
 
   // A draft is not booked yet, so all open invoices come before it.
   const thisAndLater = isPosted(invoice) ? openAmount(side, party.id, invoice) : 0

@@ -267,8 +267,8 @@ function refusalOf(bill: ReturnType<typeof readBill>): Failure | undefined {
 }
 
 /**
- * Reports whether the product took over the bill's cost, and which other bill was deactivated. A warning appears
- * later, so that the first message can be read.
+ * Reports whether the product took over the bill's cost. A warning appears later, so that the first message can be
+ * read.
  */
 function showSaved({ costSync }: WrittenBom, wasStored: boolean): void {
   const done = wasStored ? 'تم تحديث شجرة المنتج (BOM)' : 'تم إنشاء شجرة المنتج (BOM)'
@@ -276,7 +276,7 @@ function showSaved({ costSync }: WrittenBom, wasStored: boolean): void {
     ? ` — تمت مزامنة تكلفة المنتج بالمخازن إلى (${moneyText(costSync.newCost)})`
     : ''
   const kept = costSync && !costSync.synchronized && costSync.message
-  showToast([`${done}${cost} بنجاح.`, kept, costSync?.deactivationNote].filter(Boolean).join(' '), 'success')
+  showToast([`${done}${cost} بنجاح.`, kept].filter(Boolean).join(' '), 'success')
   const warning = costSync && 'warning' in costSync && costSync.warning
   if (warning) setTimeout(() => showToast(`تنبيه تكاليف: ${warning}`, 'warning'), 1500)
 }
