@@ -1144,7 +1144,7 @@ describe('a picker', () => {
       return [await page.inputValue('[name=part]'), await page.locator('#part-about').innerText()]
     }
     assert.deepEqual(await enter('1780121050'), ['', ''])
-    assert.equal(await page.locator('.picker-option').count(), 2)
+    await waitForValue(() => page.locator('.picker-option').count(), 2)
     for (const code of ['17801 21050', '17801-21050'])
       assert.deepEqual(await enter(code), [code, `\u2066${code}\u2069`])
     assert.deepEqual(await enter('90915yzze1'), ['90915-YZZE1', ''])

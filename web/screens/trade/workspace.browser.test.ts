@@ -426,7 +426,7 @@ it('lets a seller without rights to accounts record money on account, also for a
   await search.fill(customer.name)
   await seller.locator('.picker-option', { hasText: customer.phone }).waitFor()
   await search.press('Enter')
-  assert.equal(await search.inputValue(), customer.name)
+  await waitForValue(() => search.inputValue(), customer.name)
   await search.fill(customer.phone)
   await search.press('Enter')
   await seller.getByText('الرصيد الحالي: ').waitFor()

@@ -60,7 +60,7 @@ it('says that a posting account becomes a group, and asks only accounts for the 
     await page.locator('#parent_id').fill(code)
     await page.keyboard.press('Enter')
     await waitForValue(() => page.locator('#parent_id').inputValue(), new RegExp(`^${code} - `))
-    assert.equal(await warning.isVisible(), isPosting)
+    await waitForValue(() => warning.isVisible(), isPosting)
   }
   await chooseParent('329001', true)
   await chooseParent('121', false)
