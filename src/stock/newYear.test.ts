@@ -270,7 +270,9 @@ it('low stock is reported for the active year, including goods left from the pre
 
   write('ISSUE', '2026-12-02', 1)
   look()
-  assert.deepEqual([bell(), said()?.current_quantity], [noticed, 6])
+  const [updated] = bell()
+  assert.deepEqual([updated?.id, said()?.current_quantity], [noticed[0]?.id, 6])
+  assert.match(updated?.message ?? '', / إلى 6 \(منه 6 من السنة السابقة/)
   lookAway()
   write('RECEIPT', '2027-01-05', 20)
   look()
