@@ -28,7 +28,7 @@ export const MASTER_DATA: readonly Step[] = [
   step('warehouses', 'store', { is_default: true }),
   step('warehouses', 'shop'),
   step('customers', 'customer'),
-  step('customers', 'customer abroad', { customer_type: 'EXTERNAL' }),
+  step('customers', 'customer abroad', { sector: 'EXTERNAL' }),
   step('suppliers', 'supplier'),
   step('products', 'wood', { unit: 'piece', category: 'خامات', item_type: 'RAW_MATERIAL' }),
   step('products', 'glue', { unit: 'kg', category: 'خامات', item_type: 'RAW_MATERIAL' }),

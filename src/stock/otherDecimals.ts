@@ -1,11 +1,11 @@
 import { entryDecimals } from '../../core/entries.ts'
-import { decimalPlaces, round } from '../../core/numbers.ts'
+import { decimalPlaces } from '../../core/numbers.ts'
 import { extendSettings } from '../company/companySettings.ts'
 import { db } from '../db/connections.ts'
 import { ROUNDED } from '../db/stockDays.ts'
 import { ensureInventoryPostingAccount } from '../ledger/chart/guaranteed.ts'
 import { resolveWarehouseAccount } from './documents/accounts.ts'
-import { storeWaitingAmount, waitingAmount } from './smallDifferences.ts'
+import { addWaitingAmount } from './smallDifferences.ts'
 import { COST_IN_YEAR } from './yearCosts.ts'
 
 /*
@@ -22,8 +22,7 @@ extendSettings({
     for (const { gained, warehouseId, yearId } of newRoundings(companyId, former, current)) {
       const { id } =
         resolveWarehouseAccount(companyId, warehouseId) ?? ensureInventoryPostingAccount(companyId)
-      const account = { companyId, accountId: id, yearId }
-      storeWaitingAmount(account, round(waitingAmount(account) + gained, Math.max(former, current)))
+      addWaitingAmount({ companyId, accountId: id, yearId }, gained)
     }
   },
 })

@@ -14,7 +14,7 @@ import { bookDifference, changesByReplacement } from './countedGoods.ts'
 import { resolveWarehouseAccount } from './documents/accounts.ts'
 import { updateReceiptEntries } from './documents/receiptEntries.ts'
 import { hasActiveBill } from './products/activeBills.ts'
-import { isLargeEnoughToBook, storeWaitingAmount, takeAmountToBook } from './smallDifferences.ts'
+import { addWaitingAmount, isLargeEnoughToBook, takeAmountToBook } from './smallDifferences.ts'
 import {
   assignYear,
   causeOf,
@@ -106,7 +106,7 @@ function settle(yearChanges: YearChanges): void {
   const other = accounts.length > 1 && accounts.find(({ accountId }) => !emptied.has(accountId))
   if (other && fraction && !isLargeEnoughToBook(fraction, decimals)) {
     other.amount = round(other.amount - fraction, decimals)
-    storeWaitingAmount({ companyId, accountId: other.accountId, yearId }, fraction)
+    addWaitingAmount({ companyId, accountId: other.accountId, yearId }, fraction)
   }
   const differences = linesOf(expected, decimals)
   const needsBooking = accounts.length + differences.length > 0
@@ -124,7 +124,7 @@ function settle(yearChanges: YearChanges): void {
   if (!needsBooking) return
   // No month of the year is open. The amounts wait for the next entry of their accounts.
   if (isReassigned && !entryDay)
-    for (const { accountId, amount } of accounts) storeWaitingAmount({ companyId, accountId, yearId }, amount)
+    for (const { accountId, amount } of accounts) addWaitingAmount({ companyId, accountId, yearId }, amount)
   else
     bookCostChange({
       ...yearChanges.cause,

@@ -380,6 +380,25 @@ it('keeps ledger and stock equal if the company changes from two to three decima
   await assertReportsAgree()
 })
 
+it('loses no fraction of the stock value while the company switches between two and three decimals', () => {
+  for (const decimals of [3, 2, 3, 2, 3, 2]) {
+    updateCompanySettings(ctx, { number_decimal_places: decimals })
+    for (let step = 0; step < 30; step++)
+      try {
+        pick(ACTIONS)[1](pick([SIDES.sales, SIDES.purchases]))
+      } catch (error) {
+        if (!(error instanceof Refusal)) throw error
+      }
+    const { booked = 0, waiting = 0 } =
+      db.get<{ booked: number; waiting: number }>(
+        `SELECT TOTAL(debit - credit) AS booked, (SELECT TOTAL(amount) FROM stock_fractions) AS waiting
+         FROM journal_lines JOIN accounts ON accounts.id = account_id WHERE code LIKE '123%'`,
+      ) ?? {}
+    const { worth } = agreementOf({ companyId: COMPANY }, booked)
+    assert.ok(Math.abs(booked + waiting - worth) < 0.0001, `${booked} and ${waiting} waiting for ${worth}`)
+  }
+})
+
 it('keeps parties, ledger and stock equal while goods are counted', () => {
   const count = () =>
     createStockMove(ctx, {
