@@ -1,6 +1,10 @@
-/** Enters values into every form as a user would, from the first field to the last and back. */
+/**
+ * Opens every form of a company that has several warehouses, but has marked none of them as the main one. Then enters values
+ * as a user would, from the first field to the last and back.
+ */
 import assert from 'node:assert/strict'
 import { it } from 'node:test'
+import { db } from '../src/db/connections.ts'
 import { fillCompanyWithLongTexts } from './companyWithLongTexts.ts'
 import { startServer } from './harness.ts'
 import { DIALOG, type Walker, walkTabs } from './walk.ts'
@@ -22,11 +26,22 @@ const HAS_TO_FIT: [choice: string, form: RegExp, fields: string[]][] = [
   ['the product', /Invoice|Receipt/, ['rate', 'description', 'unitCost']],
 ]
 
-fillCompanyWithLongTexts()
-const { url } = await startServer()
+/** The lists of warehouses in forms for new records, with the id that each of them proposes. */
+const warehouseLists: { name: string; proposed: string }[] = []
+/** The forms into which the test has entered values. */
+const filledForms = new Set<string>()
+const replacedValues: string[] = []
 
-const faults: string[] = []
-const entered = new Set<string>()
+async function readWarehouseLists({ page }: Walker, form: string): Promise<void> {
+  const lists = await page
+    .locator(`${DIALOG} select`)
+    .evaluateAll((selects) =>
+      (selects as HTMLSelectElement[])
+        .filter(({ options }) => [...options].filter(({ value }) => value.startsWith('wh_')).length > 1)
+        .map(({ name, value }) => ({ name, proposed: value })),
+    )
+  warehouseLists.push(...lists.map((list) => ({ ...list, name: `${form}: ${list.name}` })))
+}
 
 /** Enters another value with the keyboard, because the page ignores the changes of scripts. */
 async function enterAt({ page }: Walker, place: number, time: string): Promise<void> {
@@ -56,7 +71,7 @@ async function enterAt({ page }: Walker, place: number, time: string): Promise<v
 }
 
 /** The fields that no longer show what was entered. They may write it in another form, such as 10:35 for 1035. */
-const replaced = ({ page }: Walker) =>
+const findReplaced = ({ page }: Walker) =>
   page.locator(FIELDS).evaluateAll((all) => {
     const numberIn = (text: string) => Number(text.replace(':', ''))
     return (all as Field[])
@@ -77,20 +92,34 @@ async function enterAll(walker: Walker, form: string): Promise<void> {
     [places.toReversed(), '1035'],
   ] as const) {
     for (const place of order) await enterAt(walker, place, time)
-    for (const { name, change } of await replaced(walker))
+    for (const { name, change } of await findReplaced(walker))
       if (!HAS_TO_FIT.some(([, forms, fields]) => forms.test(form) && fields.includes(name ?? '')))
-        faults.push(`${form}: ${name} ${change}`)
+        replacedValues.push(`${form}: ${name} ${change}`)
   }
-  if (count > 1) entered.add(form)
+  if (count > 1) filledForms.add(form)
 }
 
-it('no choice in a form replaces what the user has entered in other fields', async () => {
-  const opened = new Set<string>()
-  await walkTabs(url, (walker, tab) =>
-    walker.openDialogs(opened, async (kind) => {
-      if (!LOADS_RECORD.test(kind)) await enterAll(walker, `${tab}, ${kind}`)
-    }),
+fillCompanyWithLongTexts()
+db.run('UPDATE warehouses SET is_default = 0')
+const { url } = await startServer()
+const opened = new Set<string>()
+await walkTabs(url, (walker, tab) =>
+  walker.openDialogs(opened, async (kind) => {
+    const form = `${tab}, ${kind}`
+    if (!kind.endsWith('of a record')) await readWarehouseLists(walker, form)
+    if (!LOADS_RECORD.test(kind)) await enterAll(walker, form)
+  }),
+)
+
+it('forms propose no warehouse if only the user can know which one is meant', () => {
+  assert.ok(warehouseLists.length > 5, JSON.stringify(warehouseLists))
+  assert.deepEqual(
+    warehouseLists.filter(({ proposed }) => proposed),
+    [],
   )
-  assert.ok(entered.size > 25, `Too few forms found: ${[...entered]}`)
-  assert.deepEqual(faults, [])
+})
+
+it('no choice in a form replaces what the user has entered in other fields', () => {
+  assert.ok(filledForms.size > 25, `Too few forms found: ${[...filledForms]}`)
+  assert.deepEqual(replacedValues, [])
 })

@@ -25,7 +25,7 @@ if (typeof document !== 'undefined')
     true,
   )
 
-/** Whether the user has typed or chosen what the control shows. Other fields must not replace it then. */
+/** Whether the user has typed or chosen the shown value. Choices in other fields must then leave it as it is. */
 export const isEntered = (control: Control): boolean => lastTyped.get(control)?.value === control.value
 
 /** Writes a typed value in its usual form, such as 08:15 for 815. It still counts as typed. */

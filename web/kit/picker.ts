@@ -405,7 +405,7 @@ class Picker<T extends object> {
       const answer = await this.#search.rows.find(code)
       if (!answer.ok || answer.data.match !== 'code') return findCode?.(code)
       if (answer.data.matchCount === 1) return answer.data.rows[0]
-      showToast(`الكود ${code} مسجل لأكثر من سجل. ابحث بالاسم.`, 'warning')
+      showToast(`الكود ${code} يخص أكثر من سجل. ابحث بالاسم.`, 'warning')
       return undefined
     }
     const row = await this.#whileLookingUp(find())

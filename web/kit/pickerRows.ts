@@ -1,13 +1,13 @@
 import { latinDigits, textOf, withoutDirectionMarks } from '../../core/text.ts'
 import { loadAddedRows } from './addedRows.ts'
 import { type Answer, accepted } from './api.ts'
-import { bareCode } from './bareCodes.ts'
+import { bareCode, withoutSeparators } from './bareCodes.ts'
 import { type Comparable, canMean, matchRank, phraseOf, searchWords, toComparable } from './matching.ts'
 import type { PickerSettings } from './pickerSettings.ts'
 
 /**
- * The text is the code or number of a row, or its whole name. Or the row has its words, or only parts of them, as "XL" has
- * "L". The best match comes first.
+ * How a row can match a text, best first: by its code or number, by its whole name, by whole words, or only by parts of
+ * words, as "XL" matches "L".
  */
 const MATCHES = ['code', 'wholeName', 'words', 'parts'] as const
 type Match = (typeof MATCHES)[number]
@@ -85,14 +85,13 @@ export class PickerRows<T extends object> {
         requestAnimationFrame(() => setTimeout(() => rows.forEach(this.#comparable, this)))
       return { rows: [...rows], match: 'words', matchCount: rows.length }
     }
-    const exactMatches = this.#withCode(rows, query, phraseOf(words))
-    const withCode = new Set(exactMatches)
+    const withCode = new Set(this.#withCode(rows, query, phraseOf(words)))
     const others = rows
       .map((row) => ({ row, rank: withCode.has(row) ? null : this.#rank(row, words) }))
       .filter((match): match is { row: T; rank: number } => match.rank !== null)
       .sort((a, b) => a.rank - b.rank)
       .map(({ row }) => row)
-    const found = Object.groupBy([...exactMatches, ...others], (row) =>
+    const found = Object.groupBy([...withCode, ...others], (row) =>
       withCode.has(row) ? 'code' : this.#matchOf(row, words),
     )
     const match = MATCHES.find((one) => found[one]) ?? 'parts'
@@ -104,14 +103,14 @@ export class PickerRows<T extends object> {
   }
 
   /**
-   * The rows with the typed code. A code that is spelled exactly like this decides. Otherwise separators don't count, and
-   * the user chooses between an original and its copy.
+   * The rows with the typed code, whatever its separators. If several codes differ in separators alone, such as those of an
+   * original part and its copy, the one with the typed separators counts.
    */
   #withCode(rows: readonly T[], query: string, phrase: string): readonly T[] {
     const bare = bareCode(query)
     const found = rows.filter((row) =>
       this.#comparable(row).codes.some(
-        (code) => code === phrase || (bare !== null && bareCode(code) === bare),
+        (code) => code === phrase || (bare !== null && withoutSeparators(code) === bare),
       ),
     )
     if (found.length < 2) return found
@@ -144,12 +143,12 @@ export class PickerRows<T extends object> {
   }
 }
 
-/** The rank of rows that only have the typed part number with other separators. */
+/** Comes after all ranks of `matchRank`. For rows that contain the typed part number only with other separators. */
 const LAST_RANK = 4
 
 function containsCode({ codes }: Comparable, words: readonly string[]): boolean {
   const bare = bareCode(words.join(' '))
-  return bare !== null && codes.some((code) => bareCode(code)?.includes(bare))
+  return bare !== null && codes.some((code) => withoutSeparators(code).includes(bare))
 }
 
 /** A code as it is spelled, with its separators. */

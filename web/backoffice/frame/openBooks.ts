@@ -8,13 +8,13 @@ import {
   showToast,
   submitDialog,
 } from '../../kit/index.ts'
-import { booksQuestion, type Choice, OPENING } from '../../pages/parts/booksChoice.ts'
+import { booksQuestion, type ChosenBooks, OPENING_BOOKS } from '../../pages/parts/booksChoice.ts'
 import { withoutStep } from '../../pages/parts/forms.ts'
 import { saApi } from './requests.ts'
 import { refreshScreen } from './router.ts'
 import { isSignedIn } from './session.ts'
 
-async function send(choice?: Choice): Promise<Answer<BooksChoice | null>> {
+async function send(choice?: ChosenBooks): Promise<Answer<BooksChoice | null>> {
   const answer = await saApi<BooksChoice | null>('POST', 'settings/books', { choice })
   return answer.ok ? answer : { ...answer, message: withoutStep(answer.message) }
 }
@@ -36,7 +36,7 @@ export async function askForBooksOfCustomers(): Promise<void> {
   await openModal(html`${modalHeader(heading)}<div class="modal-body">${question}</div>`, 'modal-md')
 }
 
-async function choose(choice: Choice, event: ActEvent<'click'>): Promise<void> {
+async function choose(choice: ChosenBooks, event: ActEvent<'click'>): Promise<void> {
   const button = event.currentTarget as HTMLButtonElement
-  if (await submitDialog(button, OPENING, () => send(choice))) await refreshScreen()
+  if (await submitDialog(button, OPENING_BOOKS, () => send(choice))) await refreshScreen()
 }

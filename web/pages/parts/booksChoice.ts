@@ -5,9 +5,9 @@ import { type ActEvent, act, callApi, type Html, html, submitWithButton } from '
 import { showAlert } from './alert.ts'
 import { reasonOf, withoutStep } from './forms.ts'
 
-export type Choice = 'latest' | 'open'
+export type ChosenBooks = 'latest' | 'open'
 
-export const OPENING = 'جارٍ فتح البيانات...'
+export const OPENING_BOOKS = 'جارٍ فتح البيانات...'
 const NOT_CHOSEN = 'تعذر فتح البيانات. أعد المحاولة.'
 
 const LATEST_TEXTS = {
@@ -15,17 +15,17 @@ const LATEST_TEXTS = {
     'لا يعرف البرنامج مكانها. افتح معالج الإعداد أدناه على جهاز الخادم، واختر "فتح منشأة موجودة من مجلدها". وإن كانت المنشأة جديدة ولا بيانات لها بعد فتابع بالمفتوحة الآن.',
   READY: 'تبقى بعد فتحها في مجلدها هذا، فلا تحذفه.',
   REPLACED:
-    'كانت في المجلد نفسه. إن لم يضع أحد مكانها نسخة أقدم، كما بعد انقطاع الكهرباء، فتابع بالمفتوحة الآن. وإن وُضعت نسخة أقدم دون قصد فأوقف البرنامج وأعد الملف الأحدث، أو تابع بالمفتوحة ثم استعد أحدث نسخة احتياطية إن كانت أحدث منها.',
+    'كانت في المجلد نفسه. إن نقصت بسبب انقطاع الكهرباء ولم يستبدلها أحد فتابع بالمفتوحة الآن. وإن استُبدلت بها نسخة أقدم دون قصد فأوقف البرنامج وأعد الملف الأحدث، أو تابع بالمفتوحة ثم استعد أحدث نسخة احتياطية إن كانت أحدث منها.',
   MISSING:
     'لا يمكن الوصول إلى مجلدها الآن. إن كان على قرص غير موصول فوصّله، ثم سجّل الدخول من جديد. وإن نُقل إلى مكان آخر فافتح معالج الإعداد أدناه على جهاز الخادم، واختر "فتح منشأة موجودة من مجلدها". وإن كانت البيانات على جهاز آخر فاربط هذا الجهاز به من "إعدادات الشبكة المحلية".',
 }
 
 /** `signInAgain` runs after the choice. */
 export async function askForBooks(credentials: object, signInAgain: () => Promise<void>): Promise<void> {
-  const send = (choice?: Choice) =>
+  const send = (choice?: ChosenBooks) =>
     callApi<BooksChoice | null>('POST', 'setup/books', { ...credentials, choice })
-  const choose = (choice: Choice, event: ActEvent<'click'>) =>
-    submitWithButton(event.currentTarget as HTMLButtonElement, OPENING, async () => {
+  const choose = (choice: ChosenBooks, event: ActEvent<'click'>) =>
+    submitWithButton(event.currentTarget as HTMLButtonElement, OPENING_BOOKS, async () => {
       const answer = await send(choice)
       if (!answer.ok) return showAlert(withoutStep(reasonOf(answer, NOT_CHOSEN)))
       await signInAgain()
@@ -37,14 +37,14 @@ export async function askForBooks(credentials: object, signInAgain: () => Promis
   showAlert(booksQuestion(answer.data, choose), 'warning')
 }
 
-/** Both books, with the buttons that call `choose`. */
+/** The question which books are right. Its buttons call `choose`. */
 export function booksQuestion(
   { latest, open, missingCustomers = [] }: BooksChoice,
-  choose: (choice: Choice, event: ActEvent<'click'>) => unknown,
+  choose: (choice: ChosenBooks, event: ActEvent<'click'>) => unknown,
   texts: Partial<typeof LATEST_TEXTS> = {},
 ): Html {
   const text = { ...LATEST_TEXTS, ...texts }[latest.state]
-  const button = (choice: Choice, label: string, look = '') =>
+  const button = (choice: ChosenBooks, label: string, look = '') =>
     html`<button type="button" class="btn ${look}" ${act('click', choose, choice)}>${label}</button>`
   return html`<div class="choices">
     <strong>${

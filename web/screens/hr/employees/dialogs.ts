@@ -107,7 +107,7 @@ function contractFields(stored?: Employee): Html {
   )
 }
 
-/** The end of an earlier service, which an employee who has come back may still have, is not offered again. */
+/** An employee who has come back may still have the end of his earlier service stored. It is not offered again. */
 const endOf = ({ status, termination_date, termination_reason }: Employee) =>
   status === 'TERMINATED' ? { termination_date, termination_reason } : {}
 

@@ -1,5 +1,4 @@
 /** Shows a production order and the steps that are possible next. */
-
 import { sum } from '../../../../core/aggregates.ts'
 import { COST_TYPES } from '../../../../core/choices.ts'
 import { isolateLeftToRight } from '../../../../core/text.ts'

@@ -302,16 +302,16 @@ class Voucher {
     const held = product?.available_stock ?? 0
     const isOpening = this.#input('purpose').value === 'OPENING'
     const more = isOpening && product?.left_stock ? round(quantity - product.left_stock, 4) : 0
-    const lacksInvoice = this.#input('purpose').value === 'PURCHASE'
     const isShort = docType === 'ISSUE' && product !== null && quantity > held
     render(
       this.#stockLine,
       html`${product && html`${stock}: <b>${held} ${formatProductUnit(product.unit) || 'وحدة'}</b>`}
         ${product && product.left_stock > 0 && html`— ${leftStockText(product, docType)}`}
         ${more > 0 && html`<span class="text-warning">ما زاد على الباقي (${more}) ليس من بضاعة السنة السابقة، ويزيد به رأس المال.</span>`}
-        ${lacksInvoice && html`<span class="text-warning">عندما تصل الفاتورة سجّلها ثم اعكس هذا السند، وإلا سُجّلت البضاعة مرتين.</span>`}
         ${isShort && html`<span class="text-danger">الكمية المطلوبة (${quantity}) تتجاوز الرصيد المتاح بالمستودع (${held}).</span>`}`,
     )
+    const invoiceHint = this.#form.querySelector<HTMLElement>('#invoice-hint')
+    if (invoiceHint) invoiceHint.hidden = this.#input('purpose').value !== 'PURCHASE'
     const total = this.#form.querySelector('#voucher-total')
     if (total) render(total, html`${moneyText(quantity * this.#number('unitCost'))}`)
   }
@@ -416,6 +416,10 @@ async function openVoucher(texts: Texts, warehouseId = '', productId?: string): 
         wide: isReceipt,
         options: selectOptions(texts.purposes, { stored: '' }),
       })}
+      ${
+        isReceipt &&
+        html`<p class="field-wide text-warning" id="invoice-hint" role="status" hidden>عندما تصل الفاتورة سجّلها ثم اعكس هذا السند، وإلا سُجّلت البضاعة مرتين.</p>`
+      }
       ${inputField({
         id: 'notes',
         label: isReceipt ? 'السبب / ملاحظات السند' : 'السبب / الغرض من الصرف',

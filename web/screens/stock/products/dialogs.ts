@@ -67,6 +67,7 @@ const sentWarehouses = (rows: unknown, itemClass: Checklist['itemClass'], fields
 async function openAddProductModal(): Promise<void> {
   if (!assertFiscalYearModifiable()) return
   const warehouses = await loadWarehouses()
+  const openWarehouses = withoutInactive(warehouses ?? [])
   const saved = await openForm<Fields, ProductAnswer>({
     title: 'إضافة منتج / صنف جديد',
     icon: 'plus',
@@ -81,7 +82,7 @@ async function openAddProductModal(): Promise<void> {
           least: 0,
           value: '0',
         })}
-        ${openingWarehouseField(withoutInactive(warehouses ?? []))}
+        ${openingWarehouseField(openWarehouses)}
         ${inputField({ id: 'prod-opening-date', label: 'تاريخ الرصيد الافتتاحي', type: 'date', value: getLocalToday() })}
         ${inputField({ id: 'prod-min', label: 'حد الطلب الأدنى', type: 'amount', least: 0, step: 1, value: '5' })}
         ${approvalField({
@@ -100,11 +101,7 @@ async function openAddProductModal(): Promise<void> {
       const ticked = tickedWarehouses('prod-wh-item', fields)
       const hasStock = numberOrZero(fields['prod-stock']) > 0
       const warehouse_ids = hasStock
-        ? withOpeningWarehouseFirst(
-            ticked,
-            fields['prod-opening-warehouse'],
-            withoutInactive(warehouses ?? []),
-          )
+        ? withOpeningWarehouseFirst(ticked, fields['prod-opening-warehouse'], openWarehouses)
         : ticked
       if ('ok' in warehouse_ids) return warehouse_ids
       return callApi<ProductAnswer>('POST', PATH, {

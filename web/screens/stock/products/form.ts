@@ -20,7 +20,6 @@ import {
 } from '../../../kit/index.ts'
 import { addMembers } from '../../../shell/modules.ts'
 import { unitKey } from '../units.ts'
-import { isWholePack, wasTyped } from './packs.ts'
 
 export type Prefix = 'prod' | 'edit-prod'
 export type Fields = Record<string, string>
@@ -31,16 +30,12 @@ export function productFields(prefix: Prefix, product?: ProductAnswer, costHint?
   const hint = (text: string) => html`placeholder="${text}"`
   const price = (value: number | undefined) => (product ? (value ?? 0) : '0.00')
   const pack = product?.pack_unit ? product : undefined
-  const entry = (isTyped: unknown) =>
-    html`${act('input', enterPrice, prefix)} ${Boolean(isTyped) && html`data-typed`}`
-  // With a pack, the user has left the price of a piece at 0 on purpose.
-  const piecePrice = (of: Price) => entry(product?.[`${of}_price`] || pack)
-  const packPrice = (of: Price) => {
-    const isOwn =
-      pack &&
-      wasTyped(pack[`pack_${of}_price`], pack[`${of}_price`], pack.pieces_per_pack, getDecimalPlaces())
-    return html`${hint('تلقائي أو مخصص')} ${entry(isOwn)}`
-  }
+  const typingAttributes = (isTyped: boolean) =>
+    html`${act('input', enterPrice, prefix)} ${isTyped && html`data-typed`}`
+  // If a product with a pack has no price for a piece, the user has left it at 0 on purpose.
+  const piecePrice = (of: Price) => typingAttributes(Boolean(product?.[`${of}_price`] || pack))
+  const packPrice = (of: Price) =>
+    html`${hint('تلقائي أو مخصص')} ${typingAttributes(pack !== undefined && hasOwnPackPrice(pack, of))}`
   const packPart = (text: string) => html`${hint(text)} ${act('input', calcProductPackPrices, prefix)}`
   const currency = getCurrencyLabelAr()
   return html`<div class="form-grid">
@@ -83,6 +78,14 @@ function unitOptions(stored: string | undefined): Html {
   return selectOptions(units, { stored: units.some(({ id }) => id === key) ? key : stored })
 }
 
+/** Whether the stored price of a pack differs from that of its pieces. The user must have typed it then. */
+function hasOwnPackPrice(product: ProductAnswer, of: Price): boolean {
+  const stored = product[`pack_${of}_price`]
+  return stored !== null && stored !== roundDec(product[`${of}_price`] * product.pieces_per_pack)
+}
+
+const isWholePack = (unit: string, pieces: number): boolean => unit.trim() !== '' && pieces > 0
+
 /** A price that the user types stays. Once its field is empty, it follows from the other price again. */
 function enterPrice(prefix: Prefix, { currentTarget }: { currentTarget: HTMLElement }): void {
   const field = currentTarget as HTMLInputElement
@@ -98,7 +101,7 @@ function enterPrice(prefix: Prefix, { currentTarget }: { currentTarget: HTMLElem
 function calcProductPackPrices(prefix: Prefix): void {
   const input = (name: string) => document.getElementById(`${prefix}-${name}`) as HTMLInputElement | null
   const pieces = typedNumber(input('pack-pieces'))
-  const hasPack = isWholePack({ unit: input('pack-unit')?.value ?? '', pieces })
+  const hasPack = isWholePack(input('pack-unit')?.value ?? '', pieces)
   const decimals = getDecimalPlaces()
   for (const price of ['cost', 'sale'] as const) {
     const piece = input(price)
@@ -109,6 +112,7 @@ function calcProductPackPrices(prefix: Prefix): void {
       pack.value = worth > 0 ? roundDec(worth, decimals).toFixed(decimals) : ''
     } else if (hasPack && !('typed' in piece.dataset)) {
       const worth = (typedNumber(pack) || 0) / pieces
+      // Costs are stored with up to four decimals.
       piece.value = price === 'sale' ? roundDec(worth, decimals).toFixed(decimals) : String(round(worth, 4))
     }
   }
@@ -117,7 +121,7 @@ function calcProductPackPrices(prefix: Prefix): void {
 /** The entered values under the server's names. */
 export function readProductForm(prefix: Prefix, fields: Fields) {
   const read = (name: string) => fields[`${prefix}-${name}`] ?? ''
-  const hasPack = isWholePack({ unit: read('pack-unit'), pieces: numberOrZero(read('pack-pieces')) })
+  const hasPack = isWholePack(read('pack-unit'), numberOrZero(read('pack-pieces')))
   const packPrice = (name: string) => (hasPack && read(name) !== '' ? numberOrZero(read(name)) : null)
   return {
     sku: read('sku'),

@@ -1,6 +1,14 @@
 /** Determines which warehouse receives the opening stock of a new product. */
 import type { WarehouseAnswer } from '../../../../src/stock/warehouses/warehouses.ts'
-import { type Html, html, refusedField, selectField, selectOptions } from '../../../kit/index.ts'
+import {
+  type Failure,
+  type Html,
+  html,
+  refusedField,
+  selectField,
+  selectOptions,
+} from '../../../kit/index.ts'
+import { usualWarehouse } from '../activeRecords.ts'
 
 const ID = 'prod-opening-warehouse'
 
@@ -12,18 +20,17 @@ export function openingWarehouseField(warehouses: readonly WarehouseAnswer[]): H
 }
 
 /**
- * The ticked warehouses, beginning with the one for the opening stock, as the server expects them. Refuses if that could be
- * any of several, because their order in the list means nothing.
+ * The ticked warehouses. The server puts the opening stock into the first one, so that has to be the chosen warehouse, or the
+ * main or only one of those ticked. Refuses if it could be any of several.
  */
 export function withOpeningWarehouseFirst(
   ticked: readonly string[],
   chosen: string | undefined,
   warehouses: readonly Pick<WarehouseAnswer, 'id' | 'is_default'>[],
-): string[] | ReturnType<typeof refusedField> {
-  const possible = ticked.length > 0 ? ticked : warehouses.map(({ id }) => id)
-  const main = warehouses.find(({ id, is_default }) => is_default && possible.includes(id))
-  const first = chosen || main?.id || (possible.length === 1 ? possible[0] : undefined)
+): string[] | Failure {
+  const possible = warehouses.filter(({ id }) => ticked.length === 0 || ticked.includes(id))
+  const first = chosen || usualWarehouse(possible)?.id
   if (first) return [first, ...ticked.filter((id) => id !== first)]
-  if (possible.length === 0) return []
+  if (possible.length === 0) return [...ticked]
   return refusedField(ID, 'اختر المستودع الذي يدخله الرصيد الافتتاحي.')
 }

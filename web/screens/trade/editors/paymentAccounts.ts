@@ -14,13 +14,13 @@ const isOn = (flag: unknown): boolean => flag === 1 || flag === true
 const isAsset = ({ type }: Row): boolean => !type || type === 'ASSET'
 
 /** The group of cash and cash equivalents. */
-const moneyGroup = (rows: readonly Row[]): Row | undefined =>
+const findMoneyGroup = (rows: readonly Row[]): Row | undefined =>
   rows.find(({ known_as, code }) => (known_as ?? code) === '121') ??
   rows.find((row) => row.name_ar?.includes('النقدية وما في حكمها') && isAsset(row))
 
 /** Whether accounts below this one are cash boxes or bank accounts. */
 export function holdsMoney(account: Row | null | undefined, accounts: readonly Row[]): boolean {
-  const group = moneyGroup(accounts)
+  const group = findMoneyGroup(accounts)
   if (!account || !group) return false
   return account.id === group.id || descendantsOf(group.id, accounts).has(account.id)
 }
@@ -32,8 +32,8 @@ export function holdsMoney(account: Row | null | undefined, accounts: readonly R
 export function getEligiblePaymentAccounts(accounts: unknown): Row[] {
   if (!Array.isArray(accounts)) return []
   const rows = [...new Map((accounts as Row[]).map((row) => [row.id, row])).values()]
-  const root = moneyGroup(rows)
-  const below = descendantsOf(root?.id, rows)
+  const group = findMoneyGroup(rows)
+  const below = descendantsOf(group?.id, rows)
   const isMoney = ({ id, category, code }: Row) =>
     below.size > 0
       ? below.has(id)
@@ -41,7 +41,7 @@ export function getEligiblePaymentAccounts(accounts: unknown): Row[] {
   return rows.filter(
     (row) =>
       isAsset(row) &&
-      row.id !== root?.id &&
+      row.id !== group?.id &&
       !isOff(row.is_active) &&
       !isOff(row.is_posting) &&
       !isOn(row.is_parent) &&
