@@ -10,6 +10,9 @@ it('puts opening stock into the chosen, the main or the only ticked warehouse, a
     [['A', 'B'], '', 'B', ['B', 'A']],
     [['A', 'B'], '', 'C', 'asks'],
     [['B'], '', 'A', ['B']],
+    [['B'], '', undefined, ['B']],
+    // Ticked by the form itself.
+    [['A'], '', undefined, 'asks'],
     [['B'], 'C', undefined, ['C', 'B']],
     [[], '', 'C', ['C']],
     [[], '', undefined, 'asks'],

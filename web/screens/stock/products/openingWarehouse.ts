@@ -21,7 +21,8 @@ export function openingWarehouseField(warehouses: readonly WarehouseAnswer[]): H
 
 /**
  * The ticked warehouses. The server puts the opening stock into the first one, so that has to be the chosen warehouse, or the
- * main or only one of those ticked. Refuses if it could be any of several.
+ * main or only one of those ticked. Refuses if it could be any of several, or if only the form has ticked it, because it is the
+ * first of the list.
  */
 export function withOpeningWarehouseFirst(
   ticked: readonly string[],
@@ -29,7 +30,9 @@ export function withOpeningWarehouseFirst(
   warehouses: readonly Pick<WarehouseAnswer, 'id' | 'is_default'>[],
 ): string[] | Failure {
   const possible = warehouses.filter(({ id }) => ticked.length === 0 || ticked.includes(id))
-  const first = chosen || usualWarehouse(possible)?.id
+  const tickedByForm = usualWarehouse(warehouses) ? undefined : warehouses[0]
+  const usual = usualWarehouse(possible)
+  const first = chosen || (usual === tickedByForm ? undefined : usual?.id)
   if (first) return [first, ...ticked.filter((id) => id !== first)]
   if (possible.length === 0) return [...ticked]
   return refusedField(ID, 'اختر المستودع الذي يدخله الرصيد الافتتاحي.')
