@@ -67,7 +67,7 @@ const isCustomer = (companyId: string): boolean => isVendorServer() && ownCompan
  * open, because they would choose for all customers.
  *
  * If `config.json` was lost, the vendor's own company looks like a customer too, but its administrators may choose. It is
- * recognised by the open file: nobody has chosen that file, and only this company lacks its books there.
+ * recognised by the open file, which no administrator has chosen, and in which only this company lacks its books.
  */
 export const isGuest = (companyId: string): boolean =>
   isCustomer(companyId) &&

@@ -39,8 +39,8 @@ function deletePlatformRecords(keptCompanies: readonly string[]): void {
 }
 
 /**
- * Ends suspensions of the kept companies. They may be given their file, and nobody could end a suspension on their own
- * computer. If a file has a platform administrator, who can do so, nothing changes.
+ * Ends suspensions of the kept companies, so that a company can open its own data on its own computer. Only a platform
+ * administrator can end a suspension otherwise, so nothing changes if a file has one.
  */
 function reopenCompanies(ids: readonly string[]): void {
   const files = [db, centralDb]

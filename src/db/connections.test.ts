@@ -58,7 +58,7 @@ it('databases and their folders, also old ones, are only readable by their owner
 })
 
 it('says in one line what to do if the program may not write in its folder', notOnWindows, () => {
-  // Nobody can create a folder here, not even root.
+  // Not even root can create a folder here.
   const { stderr } = inNewProcess('', { QORVELIUM_HOME: '/sys/qorvelium' })
   assert.match(stderr, /^You may not write .+ QORVELIUM_HOME.+\n$/)
 })

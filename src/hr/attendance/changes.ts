@@ -130,7 +130,7 @@ function recordToClose(
 function hintOfOtherShift(record: AttendanceRecord | undefined): string {
   if (!record?.check_in || record.check_out) return ''
   const shift = shiftOrDefault(record.company_id, record.shift_id)
-  return ` حضوره في (${record.attendance_date}) ما زال مفتوحاً، لكن ورديته (${shift?.name}) لا تمتد إلى هذا الوقت. إن عمل بوردية أخرى، فاعكس سجله وسجّل حضوره بها.`
+  return ` حضوره في (${record.attendance_date}) ما زال مفتوحاً، لكن ورديته${shift ? ` (${shift.name})` : ''} لا تمتد إلى هذا الوقت. إن عمل بوردية أخرى، فاعكس سجله وسجّل حضوره بها.`
 }
 
 /** Whether a check-out at this time of the next day can belong to the record's shift. */
