@@ -120,10 +120,11 @@ describe('check-in and check-out', () => {
 
   it('explain why a check-out does not close the record of the day before', () => {
     stamp({ time: '20:00' })
-    refused(
-      () => stamp({ action: 'CHECK_OUT', attendance_date: MONDAY, time: '08:00', by_clock: true }),
-      /\(2025-01-05\) ما زال مفتوحاً، لكن ورديته \(.+\) لا تمتد إلى هذا الوقت/,
-    )
+    const leave = () => stamp({ action: 'CHECK_OUT', attendance_date: MONDAY, time: '08:00', by_clock: true })
+    refused(leave, /\(2025-01-05\) ما زال مفتوحاً، لكن ورديته لا تمتد إلى هذا الوقت/)
+    const { id } = createWorkShift(ctx, { name: 'صباحية', start_time: '08:00', end_time: '16:00' })
+    db.run('UPDATE attendance_records SET shift_id = ?', id)
+    refused(leave, /\(2025-01-05\) ما زال مفتوحاً، لكن ورديته \(صباحية\) لا تمتد إلى هذا الوقت/)
   })
 
   it('close a 24-hour shift at the time of the check-in or later', () => {
