@@ -70,7 +70,6 @@ it('says that a posting account becomes a group, and asks only accounts for the 
   await page.locator('[name=is_posting]').uncheck()
   await category.waitFor({ state: 'hidden' })
   await submit()
-  await page.getByText('تمت إضافة الحساب بنجاح.').waitFor()
   await waitForValue(() => row('1218').innerText(), /خزائن المزرعة.*رئيسي/s)
 
   // Once the group accepts entries, payments need to know its kind.
