@@ -68,7 +68,10 @@ export const withoutDirectionMarks = (text: string): string => text.replace(DIRE
  * telephone number, and between a number and its Arabic unit, so that "5كيلو" finds "5 كيلو". Pages call this function; the
  * database offers it as the SQL function `folded`.
  */
-export function normalizeArabic(value: unknown): string {
+export const normalizeArabic = (value: unknown): string => joinNumbers(normalizeWords(value))
+
+/** Normalizes a text, but keeps the blanks at numbers. */
+export function normalizeWords(value: unknown): string {
   return latinDigits(withoutDirectionMarks(String(value ?? '')))
     .toLowerCase()
     .replace(/[\u0640\u064B-\u065F]/g, '')
@@ -77,9 +80,11 @@ export function normalizeArabic(value: unknown): string {
     .replace(/ؤ/g, 'و')
     .replace(/ة/g, 'ه')
     .replace(/\s+/g, ' ')
-    .replace(/(?<=\d) (?=[\d\u0621-\u064A])/g, '')
     .trim()
 }
+
+/** Removes the blanks at numbers from a normalized text. */
+export const joinNumbers = (text: string): string => text.replace(/(?<=\d) (?=[\d\u0621-\u064A])/g, '')
 
 /** The form in which login names and mail addresses are stored and compared. */
 export function normalizeLogin(value: unknown): string {

@@ -75,14 +75,6 @@ test('finds words in the chosen fields regardless of their spelling', () => {
   assert.deepEqual(found('inv', 'all', { nameFields: ['title'] }), [0])
 })
 
-test('finds part numbers with other separators or none, but no numbers of documents by a date', () => {
-  const rows = ['04465-0K240', '04465 0K240', 'A-2045401', 'INV-2026-0105'].map((code) => ({ code }))
-  const found = (text: string) => filterList(rows, { text, mode: 'all' }).map(({ code }) => code)
-  assert.deepEqual(found('044650k240'), ['04465-0K240', '04465 0K240'])
-  assert.deepEqual(found('A2045401'), ['A-2045401'])
-  assert.deepEqual(found('2026-01-05'), [])
-})
-
 interface Sale {
   customer: string | null
   quantity: number

@@ -1,7 +1,6 @@
 /** The search of lists: its field above the table, the remembered text, and the rows that match it. */
 import { normalizeArabic } from '../../core/text.ts'
 import { type ActEvent, act } from '../kit/act.ts'
-import { bareCode, withoutSeparators } from '../kit/bareCodes.ts'
 import { type Html, html } from '../kit/html.ts'
 import { icon } from '../kit/icons.ts'
 import { readStored, writeStored } from '../kit/stored.ts'
@@ -73,10 +72,7 @@ export function fieldsFor(
   return mode === 'name' ? nameFields : mode === 'code' ? codeFields : [...nameFields, ...codeFields]
 }
 
-/** A date or month would otherwise match the number of an invoice: 2026-01-05 and INV-2026-0105. */
-const DATE = /^\d{1,4}[-./]\d{1,2}([-./]\d{1,4})?$/
-
-/** The rows that contain the search text, regardless of how Arabic letters are spelled and codes are divided. */
+/** The rows that contain the search text, regardless of how Arabic letters are spelled. */
 export function filterList<Row extends object>(
   rows: readonly Row[],
   { text, mode }: SearchQuery,
@@ -84,15 +80,12 @@ export function filterList<Row extends object>(
 ): readonly Row[] {
   if (!Array.isArray(rows) || !isSearching({ text })) return rows
   const wanted = normalizeArabic(text)
-  const bare = DATE.test(wanted) ? null : bareCode(text)
-  const matches = (searched: string) =>
-    searched.includes(wanted) || (bare !== null && withoutSeparators(searched).includes(bare))
   const { searchedText } = searchFields
-  if (searchedText) return rows.filter((row) => matches(searchedText(row, mode)))
+  if (searchedText) return rows.filter((row) => searchedText(row, mode).includes(wanted))
   const fields = fieldsFor(mode, searchFields)
-  const hasMatch = (value: unknown) =>
-    value !== null && value !== undefined && matches(normalizeArabic(value))
-  return rows.filter((row) => row && fields.some((field) => hasMatch(fieldOf(row, field))))
+  const matches = (value: unknown) =>
+    value !== null && value !== undefined && normalizeArabic(value).includes(wanted)
+  return rows.filter((row) => row && fields.some((field) => matches(fieldOf(row, field))))
 }
 
 /** Searches after each letter. The toolbar is not redrawn, to keep the cursor in the field. */

@@ -3,7 +3,7 @@ import { it } from 'node:test'
 import { accepted, refused } from './api.ts'
 import { bidi, bidiWithCodes, plainBidi } from './bidi.ts'
 import { html } from './html.ts'
-import { highlight, matchRank, searchWords, toComparable } from './matching.ts'
+import { comparedText, highlight, matchRank, searchWords, toComparable } from './matching.ts'
 import { a4Document, companyBlock, printedHeading, withBase } from './print.ts'
 import { selectOptions } from './select.ts'
 import { answerView } from './status.ts'
@@ -47,9 +47,9 @@ it('isolates numbers inside an Arabic sentence', () => {
 
 it('ranks the best match first and leaves out rows that lack a word', () => {
   const row = toComparable({ name: 'شركة  الأمل للتجارة', code: 'C-12', note: '050 123 4567' })
-  const queries = ['c-12', 'C-1', 'شركه الامل', 'الامل للتجاره', 'تجارة 050123', '050 12', 'الامل غيرها', '']
-  const ranks = queries.map((query) => matchRank(row, searchWords(query)))
-  assert.deepEqual(ranks, [0, 1, 1, 2, 3, 3, null, 0])
+  const queries = ['c-12', 'C-1', 'شركه الامل', 'الامل للتجاره', 'تجارة 050123', '050 12', 'الامل غيرها']
+  const ranks = queries.map((query) => matchRank(row, comparedText(query)))
+  assert.deepEqual(ranks, [0, 1, 1, 2, 3, 3, null])
 })
 
 it('offers the stored value even if it is not in the list', () => {

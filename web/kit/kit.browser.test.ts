@@ -913,62 +913,50 @@ describe('a picker', () => {
     await waitForValue(seenNow, [])
   })
 
-  it('never takes a row that only contains a part of the typed size, model or scanned code', async () => {
+  it('takes the article with the closest name, not the newest one', async () => {
     await page.evaluate(() => {
-      const names = ['قميص أسود رجالي XXL', 'قميص أسود رجالي XL', 'قميص أبيض رجالي XL', 'قميص أبيض رجالي L']
-      const others = ['حذاء 42', 'عصير 1.5 لتر', 'iPhone 15 Protector', 'صندوق 421', 'صندوق 4']
-      const rows = [...names, ...others].map((name, i) => ({ id: name, name, code: `LS${i}0` }))
-      rows.push({ id: 'مشترك', name: 'مشترك', code: 'LS80' })
-      for (const choosesBestMatch of [false, true]) {
-        const { element } = kit.createPicker<(typeof rows)[number]>({
-          id: choosesBestMatch ? 'account' : 'product',
-          choosesBestMatch,
-          rows,
-          show: (row) => row,
-          onChoose: (row) => row && seen.push(row.name),
-          ...(!choosesBestMatch && { findCode: async (code: string) => void seen.push(`lookup ${code}`) }),
-        })
-        document.querySelector('main')?.append(element)
-      }
+      const rows = ['Samsung A05s', 'Samsung A05'].map((name) => ({ id: name, name }))
+      const { element } = kit.createPicker<(typeof rows)[number]>({
+        id: 'phone',
+        rows,
+        show: (row) => row,
+        choosesBestMatch: true,
+        findCode: async () => undefined,
+      })
+      document.querySelector('main')?.append(element)
     })
-    const cases: [typed: string, taken?: string][] = [
-      ['قميص أسود L'],
-      ['قميص أبيض L', 'قميص أبيض رجالي L'],
-      ['قميص xxl', 'قميص أسود رجالي XXL'],
-      ['حذاء 4'],
-      ['عصير 1'],
-      ['عصير ١.٥', 'عصير 1.5 لتر'],
-      ['iphone 15 pro'],
-      ['صندوق 4', 'صندوق 4'],
-      ['صندوق 42'],
-      ['LS10', 'قميص أسود رجالي XL'],
-    ]
-    for (const field of ['#product', '#account'])
-      for (const [typed, taken] of cases) {
-        await page.fill(field, typed)
-        await page.press(field, 'Enter')
-        assert.deepEqual(
-          await page.evaluate(() => seen.splice(0)),
-          taken ? [taken] : [],
-          `${field}: ${typed}`,
-        )
-      }
+    await page.fill('#phone', 'a05')
+    await page.press('#phone', 'Enter')
+    await waitForValue(() => page.inputValue('#phone'), 'Samsung A05')
+  })
 
-    const scan = (detail: string) =>
-      page.evaluate(async (code) => {
-        const field = document.querySelector('#product') as HTMLInputElement
-        field.dispatchEvent(new CustomEvent('scan', { detail: code, cancelable: true }))
+  it('takes only a row that has exactly the scanned code', async () => {
+    const scan = (code: string) =>
+      page.evaluate(async (detail) => {
+        document.querySelector('#product')?.dispatchEvent(new CustomEvent('scan', { detail }))
         await new Promise((next) => setTimeout(next))
         return seen.splice(0)
-      }, detail)
-    // Two products have the last code, so the user chooses from the list.
-    for (const [code, ...taken] of [
+      }, code)
+    await page.evaluate(() => {
+      const rows = ['LS00', 'LS10', 'LS80', 'LS80'].map((code, i) => ({ id: `${i}`, name: `XL ${i}`, code }))
+      const { element } = kit.createPicker<(typeof rows)[number]>({
+        id: 'product',
+        rows,
+        show: (row) => row,
+        choosesBestMatch: true,
+        onChoose: (row) => row && seen.push(row.name),
+        findCode: async (code: string) => void seen.push(`lookup ${code}`),
+      })
+      document.querySelector('main')?.append(element)
+    })
+    for (const [code = '', ...taken] of [
       ['LS1', 'lookup LS1'],
-      ['XXL', 'lookup XXL'],
-      ['LS00', 'قميص أسود رجالي XXL'],
+      ['XL 1', 'lookup XL 1'],
+      ['LS10', 'XL 1'],
+      // Two products have this code, so the user chooses from the list.
       ['LS80'],
     ])
-      assert.deepEqual(await scan(code as string), taken, code)
+      assert.deepEqual(await scan(code), taken, code)
   })
 
   it('draws only the visible part of a long list, wherever the user scrolls', async () => {
@@ -1125,29 +1113,6 @@ describe('a picker', () => {
     await waitForValue(seenNow, [])
     assert.deepEqual(await leave('customer', 'Delete'), ['', ''])
     await waitForValue(seenNow, [['customer', null]])
-  })
-
-  it('lets the user choose between parts whose codes differ in separators alone, and shows which one is chosen', async () => {
-    await page.evaluate(() => {
-      const rows = ['17801-21050', '17801 21050', '90915-YZZE1'].map((code) => ({
-        id: code,
-        name: code.startsWith('178') ? 'فلتر هواء' : 'فلتر زيت',
-        code,
-      }))
-      const { element } = kit.createPicker({ id: 'part', rows, show: (row) => row })
-      document.querySelector('main')?.append(element)
-    })
-    const enter = async (code: string) => {
-      await page.fill('#part', code)
-      await page.locator('.picker-option').first().waitFor()
-      await page.keyboard.press('Enter')
-      return [await page.inputValue('[name=part]'), await page.locator('#part-about').innerText()]
-    }
-    assert.deepEqual(await enter('1780121050'), ['', ''])
-    await waitForValue(() => page.locator('.picker-option').count(), 2)
-    for (const code of ['17801 21050', '17801-21050'])
-      assert.deepEqual(await enter(code), [code, `\u2066${code}\u2069`])
-    assert.deepEqual(await enter('90915yzze1'), ['90915-YZZE1', ''])
   })
 
   it('chooses a new row once per scan, if the list has it before the lookup of its code ends', async () => {

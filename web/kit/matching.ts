@@ -1,4 +1,10 @@
-import { hasArabicLetter, keepLatinNames, normalizeArabic } from '../../core/text.ts'
+import {
+  hasArabicLetter,
+  joinNumbers,
+  keepLatinNames,
+  normalizeArabic,
+  normalizeWords,
+} from '../../core/text.ts'
 import { type Html, html } from './html.ts'
 
 /** The texts of a row that a search compares, normalised. */
@@ -19,49 +25,79 @@ interface Named {
 }
 
 export function toComparable({ name, code, numbers = [], note }: Named): Comparable {
-  const codes = [code, ...numbers].filter(Boolean).map(normalizeArabic)
-  const normalizedName = normalizeArabic(name)
-  const texts = `${normalizedName} ${normalizeArabic(note)}`
-  return { name: normalizedName, codes, texts, all: [texts, ...codes].join(' ') }
+  const codes = [code, ...numbers].filter(Boolean).map(comparedText)
+  const comparedName = comparedText(name)
+  const texts = `${comparedName} ${normalizeWords(note)}`
+  // A search also finds codes without their separators.
+  const all = [joinNumbers(texts), ...codes, ...codes.map((one) => one.replace(/[ ./_-]/g, ''))]
+  return { name: comparedName, codes, texts, all: all.join(' ') }
 }
 
 /** The normalised words of a search. */
-export function searchWords(query: string): string[] {
-  return query.split(/\s+/).map(normalizeArabic).filter(Boolean)
-}
-
-/** The words of a search as one text, to compare it with whole names and codes. */
-export const phraseOf = (words: readonly string[]): string => normalizeArabic(words.join(' '))
+export const searchWords = (query: string): string[] => normalizeWords(query).split(' ').filter(Boolean)
 
 /**
- * The rank of a match, best first: 0 for its whole code, 1 for the start of a code or the name, 2 for a part
- * of the name, 3 if the words are scattered. Null if a word is missing.
+ * The form in which typed texts are compared with names and codes. Blanks tell "AB 1 12" from "AB 11 2", but barcodes and
+ * telephone numbers are the same without them.
  */
-export function matchRank(row: Comparable, words: readonly string[]): number | null {
-  if (words.length === 0) return 0
-  const { name, codes, all } = row
-  if (!words.every((word) => all.includes(word))) return null
-  const query = phraseOf(words)
-  if (codes.includes(query)) return 0
-  if (name.startsWith(query) || codes.some((code) => code.startsWith(query))) return 1
-  return name.includes(query) ? 2 : 3
+export function comparedText(value: unknown): string {
+  const text = normalizeWords(value)
+  return isNumber(text) ? joinNumbers(text) : text
 }
 
-const latinWords = (text: string): readonly string[] => text.match(/[a-z\d]+(?:[-.,/][a-z\d]+)*/g) ?? []
+const isNumber = (text: string): boolean => !/[a-z\u0621-\u064A]/.test(text)
 
 /**
- * Whether a search can mean this row. Latin words and numbers are sizes, models or codes, so they have to be whole words of
- * its name or note: "L" does not mean "XL", nor "4" "42". With `findsPartsOfNumbers`, the end of a telephone number is
- * enough if nothing else was typed.
+ * The rank of a match, best first: 0 for its whole code or name, 1 for the start of one, 2 for a part of the name, 3 if the
+ * words are scattered. Null if a word is missing.
  */
-export function canMean(row: Comparable, words: readonly string[], findsPartsOfNumbers: boolean): boolean {
-  const typed = latinWords(words.join(' '))
-  if (typed.length === 0) return true
-  const own = latinWords(row.texts)
-  if (typed.every((word) => own.includes(word))) return true
-  const [number = '', ...others] = words
-  const isNumber = others.length === 0 && /^[^a-z]+$/.test(number)
-  return findsPartsOfNumbers && isNumber && row.codes.some((code) => code.includes(number))
+export function matchRank({ name, codes, all }: Comparable, typed: string): number | null {
+  if (!typed.split(' ').every((word) => all.includes(word))) return null
+  if (name === typed || codes.includes(typed)) return 0
+  if (name.startsWith(typed) || codes.some((code) => code.startsWith(typed))) return 1
+  return name.includes(typed) ? 2 : 3
+}
+
+/** What the Enter key takes from a list. */
+export interface Taken {
+  /** The position of the row, or -1 if the user has to choose. */
+  position: number
+  /** What the typed text is in this row, or in several ones. */
+  by: 'code' | 'name' | 'words'
+}
+
+/**
+ * The Enter key takes the row with exactly the typed code, else the one with exactly the typed name, else the only one that has
+ * the typed sizes and numbers, or the first one with `takesFirst`. It never decides between rows of the same name. A number
+ * alone is a code, and with `needsWholeCode` a part of one is not enough.
+ */
+export function takenRow(
+  rows: readonly Comparable[],
+  typed: string,
+  { takesFirst = false, needsWholeCode = false },
+): Taken {
+  const only = ([row, ...others]: Comparable[]) => (row && others.length === 0 ? rows.indexOf(row) : -1)
+
+  const withCode = rows.filter(({ codes }) => codes.includes(typed))
+  if (withCode.length > 0) return { position: only(withCode), by: 'code' }
+  const withName = rows.filter(({ name }) => name === typed)
+  if (withName.length > 0) return { position: only(withName), by: 'name' }
+
+  const patterns = patternsOf(typed)
+  const isMeant = ({ texts }: Comparable) => patterns.every((pattern) => pattern.test(texts))
+  const possible = rows.filter(isNumber(typed) ? () => !needsWholeCode : isMeant)
+  const namesakes = possible.filter(({ name }) => name === possible[0]?.name)
+  return { position: only(takesFirst ? namesakes : possible), by: 'words' }
+}
+
+/** What a row must contain. Sizes and numbers have to be whole: "L" is not "XL", and "4" is neither "42" nor "4.5". */
+function patternsOf(typed: string): RegExp[] {
+  const words = typed.match(/[a-z\d]+(?:[-.,/][a-z\d]+)*/g) ?? []
+  return words.map((word) => {
+    if (!/\d|^x*[sml]$/.test(word)) return new RegExp(word)
+    const more = /\d$/.test(word) ? '[-.,/]?\\d' : '[a-z\\d]'
+    return new RegExp(`(?<![a-z\\d]|\\d[-.,/])${word}(?!${more})`)
+  })
 }
 
 /** A text in which the matches of the words are marked, regardless of their spelling. */

@@ -2,7 +2,7 @@
  * The field that searches for a record. It keeps the last choice while the user types a text to replace it.
  * `pickerSearch.ts` lists the rows for that text.
  */
-import { isolateLeftToRight, keepLatinNames, latinDigits, withoutDirectionMarks } from '../../core/text.ts'
+import { keepLatinNames, latinDigits, withoutDirectionMarks } from '../../core/text.ts'
 import { focusAndSelect } from './fields.ts'
 import { beginChoice, type FillIn } from './fillIn.ts'
 import { fieldAfter } from './focus.ts'
@@ -135,20 +135,9 @@ class Picker<T extends object> {
 
   #setChoice(row: T | null, option: PickerOption | null | undefined): void {
     this.#choice = option
-      ? {
-          row,
-          id: option.id,
-          text: option.chosenText ?? option.name,
-          about: option.about ?? this.#codeAmongNamesakes(row, option),
-        }
+      ? { row, id: option.id, text: option.chosenText ?? option.name, about: option.about }
       : null
     this.#restoreChoice()
-  }
-
-  /** The code of a chosen row whose name alone could mean another one, such as an original part and its copy. */
-  #codeAmongNamesakes(row: T | null, { code, chosenText }: PickerOption): string | null {
-    const isAmbiguous = row && code && !chosenText && this.#search.rows.hasNamesake(row)
-    return isAmbiguous ? isolateLeftToRight(code) : null
   }
 
   #restoreChoice(): void {
@@ -284,7 +273,7 @@ class Picker<T extends object> {
     const { found, list } = this.#search
     const { highlighted } = list
     // A scanner sends whole codes: a name or another code that only contains this one belongs to another record.
-    const isMeant = highlighted >= 0 && (!isScan || found.match === 'code')
+    const isMeant = highlighted >= 0 && (!isScan || found.by === 'code')
     if (isMeant) fillIn(this.element, () => this.#choosePosition(highlighted, isScan))
     else if (!isScan && this.#isUnmatchedText) fillIn(this.element, () => this.#passText())
     else void this.#lookUpCode(fillIn, isScan)
@@ -303,7 +292,7 @@ class Picker<T extends object> {
       void search.then(() => this.#endWaiting(search, fillIn))
     } else if (this.#isUnmatchedText) fillIn(this.element, () => this.#passText())
     else if (this.#hasOnlyText && this.#search.hasOne(this.#text))
-      fillIn(this.element, () => this.#choosePosition(0))
+      fillIn(this.element, () => this.#choosePosition(this.#search.found.position))
     else this.#endWithoutMatch()
   }
 
@@ -394,7 +383,7 @@ class Picker<T extends object> {
   async #forwardScan(code: string): Promise<void> {
     this.#discardText()
     const answer = await this.#whileLookingUp(this.#search.rows.find(code))
-    const isOwn = answer.ok && answer.data.match === 'code'
+    const isOwn = answer.ok && answer.data.by === 'code'
     const scan = new CustomEvent('scan', { bubbles: true, cancelable: true, detail: code })
     if (isOwn || this.element.dispatchEvent(scan)) this.scan(code)
   }
@@ -403,8 +392,9 @@ class Picker<T extends object> {
     const { findCode, onNextScan } = this.#settings
     const find = async () => {
       const answer = await this.#search.rows.find(code)
-      if (!answer.ok || answer.data.match !== 'code') return findCode?.(code)
-      if (answer.data.matchCount === 1) return answer.data.rows[0]
+      if (!answer.ok || answer.data.by !== 'code') return findCode?.(code)
+      const { rows, position } = answer.data
+      if (position >= 0) return rows[position]
       showToast(`الكود ${code} يخص أكثر من سجل. ابحث بالاسم.`, 'warning')
       return undefined
     }
@@ -416,9 +406,9 @@ class Picker<T extends object> {
   async #lookUpCode(fillIn: FillIn, isScan: boolean): Promise<void> {
     const { findCode, onNextScan } = this.#settings
     const code = latinDigits(this.#text)
-    const { rows, match } = this.#search.found
+    const { rows, by } = this.#search.found
     // Several rows match a name, or have the same code. The user chooses from the list.
-    const isListed = match === 'code' || (!isScan && rows.length > 0 && !CODE.test(code))
+    const isListed = by === 'code' || (!isScan && rows.length > 0 && !CODE.test(code))
     if (!findCode || !code || isListed || this.#currentLookup) return
     if (!isScan) this.#abandonLookup()
     // Select the text, so that the next scan replaces it.

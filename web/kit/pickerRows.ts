@@ -1,27 +1,18 @@
-import { latinDigits, textOf, withoutDirectionMarks } from '../../core/text.ts'
 import { loadAddedRows } from './addedRows.ts'
 import { type Answer, accepted } from './api.ts'
-import { bareCode, withoutSeparators } from './bareCodes.ts'
-import { type Comparable, canMean, matchRank, phraseOf, searchWords, toComparable } from './matching.ts'
+import { type Comparable, comparedText, matchRank, type Taken, takenRow, toComparable } from './matching.ts'
 import type { PickerSettings } from './pickerSettings.ts'
 
-/**
- * How a row can match a text, best first: by its code or number, by its whole name, by whole words, or only by parts of
- * words, as "XL" matches "L".
- */
-const MATCHES = ['code', 'wholeName', 'words', 'parts'] as const
-type Match = (typeof MATCHES)[number]
-
-export interface Found<T> {
+/** The position is that of the row that the Enter key takes. */
+export interface Found<T> extends Taken {
   /** The best match first. */
   rows: T[]
-  /** How the best rows match the searched text. They come first. */
-  match: Match
-  /** How many rows match it like this. */
-  matchCount: number
   /** Whether the server has more rows. */
   hasMore: boolean
 }
+
+/** Comes before all other ranks. */
+const FIRST = -1e6
 
 /** The rows of a picker and the search in them. */
 export class PickerRows<T extends object> {
@@ -64,13 +55,6 @@ export class PickerRows<T extends object> {
     return this.#added.some((row) => !known.includes(row))
   }
 
-  /** Whether another row has the same name, so that only the code tells them apart. */
-  hasNamesake(row: T): boolean {
-    const { rows, show } = this.#settings
-    const known = Array.isArray(rows) ? (rows as readonly T[]) : this.#loaded
-    return sharedNames(known, show).has(textOf(show(row).name))
-  }
-
   #withAdded(rows: readonly T[]): readonly T[] {
     if (this.#added.length === 0) return rows
     const ids = new Set(this.#added.map(idOf))
@@ -78,62 +62,30 @@ export class PickerRows<T extends object> {
   }
 
   #match(rows: readonly T[], query: string): Omit<Found<T>, 'hasMore'> {
-    const words = searchWords(query)
-    if (words.length === 0) {
+    const typed = comparedText(query)
+    if (typed === '') {
       // Normalise the texts once the list is on screen, so that the first letter typed is answered at once.
       if (!this.areSearchedByServer)
         requestAnimationFrame(() => setTimeout(() => rows.forEach(this.#comparable, this)))
-      return { rows: [...rows], match: 'words', matchCount: rows.length }
+      return { rows: [...rows], position: rows.length === 1 ? 0 : -1, by: 'words' }
     }
-    const withCode = new Set(this.#withCode(rows, query, phraseOf(words)))
-    const others = rows
-      .map((row) => ({ row, rank: withCode.has(row) ? null : this.#rank(row, words) }))
+    const { limit, choosesBestMatch: takesFirst, findCode } = this.#settings
+    // Of articles, the shortest name is the closest: "A05" comes before "A05s".
+    const lengthOf = (row: T) => (findCode ? this.#comparable(row).name.length : 0)
+    const found = rows
+      .map((row) => ({ row, rank: this.#rank(row, typed) }))
       .filter((match): match is { row: T; rank: number } => match.rank !== null)
-      .sort((a, b) => a.rank - b.rank)
+      .sort((a, b) => a.rank - b.rank || lengthOf(a.row) - lengthOf(b.row))
       .map(({ row }) => row)
-    const found = Object.groupBy([...withCode, ...others], (row) =>
-      withCode.has(row) ? 'code' : this.#matchOf(row, words),
-    )
-    const match = MATCHES.find((one) => found[one]) ?? 'parts'
-    return {
-      rows: MATCHES.flatMap((one) => found[one] ?? []),
-      match,
-      matchCount: found[match]?.length ?? 0,
-    }
+    const listed = found.slice(0, limit).map(this.#comparable, this)
+    return { rows: found, ...takenRow(listed, typed, { takesFirst, needsWholeCode: Boolean(findCode) }) }
   }
 
-  /**
-   * The rows with the typed code, whatever its separators. If several codes differ in separators alone, such as those of an
-   * original part and its copy, the one with the typed separators counts.
-   */
-  #withCode(rows: readonly T[], query: string, phrase: string): readonly T[] {
-    const bare = bareCode(query)
-    const found = rows.filter((row) =>
-      this.#comparable(row).codes.some(
-        (code) => code === phrase || (bare !== null && withoutSeparators(code) === bare),
-      ),
-    )
-    if (found.length < 2) return found
-    const spelled = spellingOf(query)
-    const exact = found.filter((row) => {
-      const { code, numbers = [] } = this.#settings.show(row)
-      return [code, ...numbers].some((one) => one && spellingOf(one) === spelled)
-    })
-    return exact.length > 0 ? exact : found
-  }
-
-  #matchOf(row: T, words: readonly string[]): Match {
-    const comparable = this.#comparable(row)
-    if (comparable.name === phraseOf(words)) return 'wholeName'
-    return canMean(comparable, words, !this.#settings.findCode) ? 'words' : 'parts'
-  }
-
-  #rank(row: T, words: readonly string[]): number | null {
+  #rank(row: T, typed: string): number | null {
     const { rank } = this.#settings
-    if (rank) return rank(row, words)
-    if (this.areSearchedByServer) return 0
-    const comparable = this.#comparable(row)
-    return matchRank(comparable, words) ?? (containsCode(comparable, words) ? LAST_RANK : null)
+    const match = matchRank(this.#comparable(row), typed)
+    const own = rank ? rank(row, typed) : this.areSearchedByServer ? 0 : match
+    return match === 0 ? FIRST + (own ?? 0) : own
   }
 
   #comparable(row: T): Comparable {
@@ -141,33 +93,6 @@ export class PickerRows<T extends object> {
     this.#comparables.set(row, known)
     return known
   }
-}
-
-/** Comes after all ranks of `matchRank`. For rows that contain the typed part number only with other separators. */
-const LAST_RANK = 4
-
-function containsCode({ codes }: Comparable, words: readonly string[]): boolean {
-  const bare = bareCode(words.join(' '))
-  return bare !== null && codes.some((code) => withoutSeparators(code).includes(bare))
-}
-
-/** A code as it is spelled, with its separators. */
-const spellingOf = (code: string): string => latinDigits(withoutDirectionMarks(code)).trim().toLowerCase()
-
-const knownSharedNames = new WeakMap<object, { rowCount: number; names: ReadonlySet<string> }>()
-
-/** The names that several rows have. Cached for each list, because all lines of a form choose from the same one. */
-function sharedNames<T extends object>(
-  rows: readonly T[],
-  show: PickerSettings<T>['show'],
-): ReadonlySet<string> {
-  const known = knownSharedNames.get(rows)
-  // Records that are added meanwhile are appended to the list.
-  if (known?.rowCount === rows.length) return known.names
-  const byName = Map.groupBy(rows, (row) => textOf(show(row).name))
-  const names = new Set([...byName].filter(([, same]) => same.length > 1).map(([name]) => name))
-  knownSharedNames.set(rows, { rowCount: rows.length, names })
-  return names
 }
 
 const idOf = (row: { id?: unknown }): unknown => row.id

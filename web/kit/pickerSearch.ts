@@ -2,7 +2,6 @@
  * The search for the text in a picker's field. It waits until typing pauses, finds the rows and lists them. If there are
  * none, it looks for rows that colleagues have just added.
  */
-import { normalizeArabic } from '../../core/text.ts'
 import type { Answer } from './api.ts'
 import { bidi } from './bidi.ts'
 import { type Html, html } from './html.ts'
@@ -21,8 +20,8 @@ const SEARCHING = 'جاري البحث...'
 const NOTHING: Found<never> & { query: string } = {
   query: '',
   rows: [],
-  match: 'parts',
-  matchCount: 0,
+  position: -1,
+  by: 'words',
   hasMore: false,
 }
 
@@ -112,8 +111,8 @@ export class PickerSearch<T extends object> {
 
   /** Whether a text is the code or the whole name of a single row. */
   hasOne(text: string): boolean {
-    const { query, match, matchCount } = this.found
-    return query === text && matchCount === 1 && (match === 'code' || match === 'wholeName')
+    const { query, position, by } = this.found
+    return query === text && position >= 0 && by !== 'words'
   }
 
   /**
@@ -174,8 +173,8 @@ export class PickerSearch<T extends object> {
   }
 
   #showRows(chosenId: string | undefined): void {
-    const { query, rows, match, matchCount } = this.found
-    const { hint, show, choosesBestMatch, limit = rows.length, more } = this.#settings
+    const { query, rows, position } = this.found
+    const { hint, show, limit = rows.length, more } = this.#settings
     const words = searchWords(query)
     const count = Math.min(rows.length, limit)
     this.list.open(count, (position) => this.#option(position, words), {
@@ -183,18 +182,8 @@ export class PickerSearch<T extends object> {
       last: rows.length > limit ? more?.(limit, rows.length) : '',
     })
     const chosenPosition = query ? -1 : rows.slice(0, limit).findIndex((row) => show(row).id === chosenId)
-    const takesBest = choosesBestMatch && query !== '' && match !== 'code' && !this.#areBestNamesakes(words)
-    const isFirstMeant = match !== 'parts' && (matchCount === 1 || takesBest)
-    if (chosenPosition >= 0 || isFirstMeant) this.list.highlight(Math.max(chosenPosition, 0))
-  }
-
-  /** Whether the two best rows match equally well and have the same name, so that only the user can tell them apart. */
-  #areBestNamesakes(words: readonly string[]): boolean {
-    const { show, rank } = this.#settings
-    const [first, second] = this.found.rows
-      .slice(0, 2)
-      .map((row) => ({ name: normalizeArabic(show(row).name), rank: rank?.(row, words) }))
-    return first?.name === second?.name && first?.rank === second?.rank
+    const highlighted = Math.max(chosenPosition, position)
+    if (highlighted >= 0) this.list.highlight(highlighted)
   }
 
   #showMessage(text: string): void {

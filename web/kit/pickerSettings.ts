@@ -47,12 +47,8 @@ export interface PickerSettings<T> {
    * rows from the server keep their order. Rows whose code or whole name was typed always come before the
    * others.
    */
-  rank?(row: T, words: readonly string[]): number | null
-  /**
-   * Whether the Enter key chooses the best of several matches, for accounts with their ranked codes, but never between
-   * rows with the same name or telephone number. Otherwise it chooses only a highlighted row, or the only one that the
-   * text can mean.
-   */
+  rank?(row: T, typed: string): number | null
+  /** Whether the Enter key chooses the first of several matches, if no other has its name. */
   choosesBestMatch?: boolean
   /**
    * Looks up a barcode that no loaded row has, because a colleague may have just added it. Reports itself if

@@ -16,7 +16,7 @@ import {
   removeLine,
   render,
 } from '../../../kit/index.ts'
-import { accountOption, accountRank } from '../accountSearch.ts'
+import { accountOption } from '../accountSearch.ts'
 import { dayField, onDayEntered } from './entryDay.ts'
 import { balanceBadge, PostingAccounts } from './postingAccounts.ts'
 
@@ -126,7 +126,6 @@ export class LineGrid {
         return accounts.offered
       },
       show: chosenOption,
-      rank: accountRank,
       choosesBestMatch: true,
       stored: line && storedOption(line),
       next: () => inputOf(row, 'debit'),

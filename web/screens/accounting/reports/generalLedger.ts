@@ -42,7 +42,7 @@ import {
 } from '../../../kit/index.ts'
 import { addMembers, erpModules } from '../../../shell/modules.ts'
 import { daysOutsideYear, hasDaysToPrint, outsideYearNotice } from '../../fiscal/outsideYear.ts'
-import { accountOption, accountRank } from '../accountSearch.ts'
+import { accountOption } from '../accountSearch.ts'
 import { dateRange } from './dateRange.ts'
 import { type ReturnContext, returnBanner } from './returnToReport.ts'
 
@@ -178,7 +178,6 @@ function accountPicker({ accounts, account, year, filters }: GeneralLedgerResult
     noMatchText: 'لا توجد حسابات مطابقة للبحث.',
     rows: accounts,
     show: (row) => accountOption(hasBalances ? row : { ...row, balance_text: '' }),
-    rank: accountRank,
     choosesBestMatch: true,
     chosen,
     // A group opened from a report is not among the choices, but is shown as the current account.

@@ -120,9 +120,9 @@ class VoucherEditor {
       choosesBestMatch: true,
       // A company that is both customer and supplier has two accounts of the same name. The one whose invoices this
       // voucher pays comes first.
-      rank: (row, words) => {
+      rank: (row, typed) => {
         const account = accountOf(row)
-        const score = accountScore(account, words.join(' '))
+        const score = accountScore(account, typed)
         return score > 0 ? -score - (ofParties.has(account.id) ? 0.5 : 0) : null
       },
       chosen: partyRow ?? null,
