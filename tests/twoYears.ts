@@ -95,7 +95,7 @@ function monthOf(payroll_year: number, payroll_month: number): readonly Step[] {
   const date = `${payroll_year}-${String(payroll_month).padStart(2, '0')}-12`
   const trade = { invoice_date: date, warehouse_id: '@store', auto_post: true }
   const inCash = { payment_method: 'CASH' }
-  const byBank = { payment_method: 'BANK_TRANSFER' }
+  const byBank = { payment_method: 'BANK' }
   const backOf = (invoice: string, pieces: number) => ({
     return_date: date,
     post_now: true,

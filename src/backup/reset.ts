@@ -50,7 +50,6 @@ export const OPERATIONAL_TABLES: readonly string[] = [
   'sale_cost_changes',
   'inventory_audit_log',
   'expenses',
-  'last_payment_accounts',
   'voucher_allocations',
   'erp_payments',
   'journal_lines',

@@ -143,7 +143,8 @@ describe('balances', () => {
     const below = { parent_id: 'acc_121' }
     account('121000', { ...below, category: 'CASH' })
     account('121004', { ...below, category: 'BANK' })
-    account('121009', { ...below, category: 'BANK' })
+    // Its kind was not stated.
+    account('121009', { ...below, name_ar: 'بنك مصر' })
     account('121010', { ...below, is_active: 0 })
     account('121011', { ...below, is_parent: 1 })
     account('1211', { parent_id: 'acc_121011' })

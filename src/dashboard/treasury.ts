@@ -1,3 +1,4 @@
+import { isPaymentAccountKind } from '../../core/paymentMethods.ts'
 import { db } from '../db/connections.ts'
 import type { Account } from '../ledger/chart/accounts.ts'
 import { getRoot121Account, paymentAccounts } from '../ledger/chart/paymentAccounts.ts'
@@ -10,7 +11,9 @@ export interface Treasury {
 
 export function treasuryAccounts(companyId: string): Treasury {
   const accounts = getRoot121Account(companyId) ? paymentAccounts(companyId) : withoutGroup(companyId)
-  const isBank = ({ category }: Account) => category === 'BANK'
+  // The name counts only if nobody has said whether the account is a cash box or a bank account.
+  const isBank = ({ category, name_ar }: Account) =>
+    isPaymentAccountKind(category) ? category === 'BANK' : /بنك|مصرف/.test(name_ar)
   return { cash: accounts.filter((account) => !isBank(account)), bank: accounts.filter(isBank) }
 }
 

@@ -1,4 +1,3 @@
-import { LAST_PAYMENT_ACCOUNTS } from './lastPaymentAccounts.ts'
 import { SALE_COST_CHANGES } from './saleCosts.ts'
 import { COMPANY, codeIndexes, NOW, type Table } from './schema.ts'
 import { ENTERED_COSTS, PRODUCT_COSTS, STOCK_DAYS, STOCK_FRACTIONS } from './stockDays.ts'
@@ -504,5 +503,4 @@ export const BASE_TABLES: readonly Table[] = [
   PRODUCT_COSTS,
   ENTERED_COSTS,
   SALE_COST_CHANGES,
-  LAST_PAYMENT_ACCOUNTS,
 ]

@@ -12,11 +12,7 @@ import { businessDate } from '../http/dates.ts'
 import { Refusal } from '../http/refusal.ts'
 import type { RequestData } from '../http/requestFields.ts'
 import { type Account, getAccount, getOrCreateAccount } from '../ledger/chart/accounts.ts'
-import {
-  choosePaymentAccount,
-  rememberPaymentAccount,
-  validatePaymentAccount,
-} from '../ledger/chart/paymentAccounts.ts'
+import { choosePaymentAccount, validatePaymentAccount } from '../ledger/chart/paymentAccounts.ts'
 import { buildDateColumnFyClause, getEffectiveFiscalYear } from '../ledger/fiscal/context.ts'
 import { assertOpenFor } from '../ledger/fiscal/postingGate.ts'
 import { writeDocumentEntry } from './entries.ts'
@@ -118,7 +114,7 @@ export function createExpense(ctx: Ctx, data: RequestData): Expense {
   return db.transaction(() => {
     const paidFrom = data.payment_account_id
       ? validatePaymentAccount(companyId, data.payment_account_id)
-      : choosePaymentAccount(ctx, expense.payment_method)
+      : choosePaymentAccount(companyId, expense.payment_method)
     const number = nextFreeCode({
       table: 'expenses',
       column: 'expense_number',
@@ -143,7 +139,6 @@ export function createExpense(ctx: Ctx, data: RequestData): Expense {
         { account: paidFrom, credit: amount, memo },
       ],
     })
-    rememberPaymentAccount(ctx, expense.payment_method, paidFrom.id)
     auditBy(ctx, {
       action: 'CREATE_EXPENSE',
       module: 'ACCOUNTING',

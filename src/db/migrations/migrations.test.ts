@@ -87,7 +87,7 @@ it('versions are ascending, and each name begins with its version', () => {
 /** The tables that existing files have, with their number of columns. */
 const TABLES = `accounting_periods 8, accounts 11, audit_logs 13, bom_items 5, boms 11, branches 10, companies 17,
   company_settings 7, customers 13, departments 11, employees 14, entered_costs 6, expenses 10, fiscal_years 6,
-  form_answers 8, journal_entries 15, journal_lines 7, last_payment_accounts 4, latest_books 5, notifications 9, password_resets 5,
+  form_answers 8, journal_entries 15, journal_lines 7, latest_books 5, notifications 9, password_resets 5,
   payroll_records 12,
   permissions 6, positions 12, product_costs 5, product_warehouses 5, production_orders 13, products 13, projects 13,
   purchase_invoice_lines 9, purchase_invoices 19, role_permissions 3, roles 6, sale_cost_changes 4,

@@ -96,7 +96,6 @@ import { v187 } from './187_days_of_entered_costs.ts'
 import { v188 } from './188_materials_of_cancelled_orders.ts'
 import { v189 } from './189_absence_in_payroll_runs.ts'
 import { v194 } from './194_kinds_of_payment_accounts.ts'
-import { v195 } from './195_last_payment_accounts.ts'
 import { v196 } from './196_accounts_added_again.ts'
 import { v197 } from './197_contents_of_filed_invoices.ts'
 import { v198 } from './198_prices_with_tax.ts'
@@ -114,7 +113,10 @@ export interface Migration {
   up(connection: Connection): void
 }
 
-/** All migrations in ascending order. */
+/**
+ * All migrations in ascending order. A new one gets a number above the last, never one of the gaps: earlier versions of the
+ * program recognise newer data by the highest number.
+ */
 export const MIGRATIONS: readonly Migration[] = [
   v1,
   v2,
@@ -213,7 +215,6 @@ export const MIGRATIONS: readonly Migration[] = [
   v188,
   v189,
   v194,
-  v195,
   v196,
   v197,
   v198,

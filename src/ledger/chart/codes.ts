@@ -76,17 +76,17 @@ export function deletedAccountCodes(companyId: string): string[] {
 }
 
 /**
- * Whether a new account takes the place of one that the company has deleted from the template: it has the same code and
- * type, and a group to which the code belongs.
+ * Whether a new account is one of the template that the company lacks: it has the same code and type, and a group to which the
+ * code belongs.
  */
-export function replacesDeleted(
+export function isMissingStandard(
   companyId: string,
   { code, type, parent }: { code: string; type: AccountType; parent: Account | undefined },
 ): boolean {
   const group = parent && knownCode(parent)
   return (
     Boolean(group && code.startsWith(group)) &&
-    UNIVERSAL_CHART_OF_ACCOUNTS.some((deleted) => deleted.code === code && deleted.type === type) &&
+    UNIVERSAL_CHART_OF_ACCOUNTS.some((standard) => standard.code === code && standard.type === type) &&
     !getKnownAccount(companyId, code)
   )
 }

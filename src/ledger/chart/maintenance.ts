@@ -20,7 +20,7 @@ import {
   knownCode,
 } from './accounts.ts'
 import { AccountTree } from './accountTree.ts'
-import { rememberDeletedCode, replacesDeleted } from './codes.ts'
+import { isMissingStandard, rememberDeletedCode } from './codes.ts'
 import { checkAccountDeletionSafety } from './deletion.ts'
 import { isGuaranteed } from './guaranteed.ts'
 import { GROUP, GUARANTEED } from './guaranteedChart.ts'
@@ -64,7 +64,7 @@ export function createAccount(ctx: Ctx, data: AccountData): Account {
     if (parent) updateRow('accounts', parent.id, GROUP)
     const { id } = insertAccount(companyId, {
       code,
-      known_as: replacesDeleted(companyId, { code, type, parent }) ? undefined : '',
+      known_as: isMissingStandard(companyId, { code, type, parent }) ? undefined : '',
       name_ar,
       name_en: textOf(data.name_en),
       type,

@@ -1,59 +1,62 @@
 import assert from 'node:assert/strict'
 import { it } from 'node:test'
-import { ADMIN, CLERK, COMPANY, ctxOf } from '../../../tests/harness.ts'
-import { db } from '../../db/connections.ts'
+import { ADMIN, COMPANY, ctxOf } from '../../../tests/harness.ts'
 import { createFiscalYear } from '../fiscal/years.ts'
 import { createJournalEntry } from '../journal/entries.ts'
 import { getAccountByCode } from './accounts.ts'
 import { createAccount, toggleAccountActive, updateAccount } from './maintenance.ts'
-import { choosePaymentAccount, offeredPaymentAccounts, rememberPaymentAccount } from './paymentAccounts.ts'
+import { choosePaymentAccount, offeredPaymentAccounts } from './paymentAccounts.ts'
 import { seedDefaultAccounts } from './template.ts'
 
 const ctx = ctxOf(ADMIN)
 const idOf = (code: string) => getAccountByCode(COMPANY, code)?.id ?? ''
 
 /** The codes of the accounts that are proposed for cash, transfers and cheques. */
-const proposed = (userId: string) =>
+const proposed = () =>
   ['CASH', 'BANK', 'CHEQUE'].map((method) => {
-    const { id, code } = choosePaymentAccount(ctxOf(userId), method)
-    const [offered, ...others] = offeredPaymentAccounts(ctxOf(userId)).filter(({ proposed_for }) =>
+    const { id, code } = choosePaymentAccount(COMPANY, method)
+    const offered = offeredPaymentAccounts(COMPANY).filter(({ proposed_for }) =>
       proposed_for.includes(method),
     )
-    assert.deepEqual([offered?.id, others], [id, []])
+    assert.deepEqual(
+      offered.map((account) => account.id),
+      [id],
+    )
     return code
   })
 
-it('proposes the account that was used last for the payment method, by the user or else by a colleague', () => {
+it('proposes the first account in use for a payment method, the standard one before those that users have added', () => {
   seedDefaultAccounts(COMPANY)
   createFiscalYear(ctx, { name: '2026', start_date: '2026-01-01', end_date: '2026-12-31' })
   const add = (code: string, name_ar: string, category: string) =>
     createAccount(ctx, { code, name_ar, category, type: 'ASSET', parent_id: idOf('121') })
   add('12100', 'درج فرع الهرم', 'CASH')
-  const wallet = add('12102', 'فودافون كاش', '')
-  const cib = add('12101', 'CIB', 'BANK')
-  assert.deepEqual(proposed(ADMIN), ['121000', '121004', '121004'])
+  add('12102', 'فودافون كاش', '')
+  add('12101', 'CIB', 'BANK')
+  assert.deepEqual(proposed(), ['121000', '121004', '121004'])
   const recode = (code: string, from: string) => updateAccount(ctx, idOf(from), { code })
   recode('9', '121000')
-  assert.deepEqual(proposed(ADMIN), ['9', '121004', '121004'])
+  assert.deepEqual(proposed(), ['9', '121004', '121004'])
   recode('121000', '9')
 
-  // The company keeps its money there, but has not paid from there yet.
-  const lines = [
-    { account_id: wallet.id, debit: 100 },
-    { account_id: cib.id, debit: 500 },
-    { account_id: idOf('211000'), credit: 600 },
-  ]
-  createJournalEntry(ctx, { date: '2026-01-01', description: 'رصيد افتتاحي', status: 'POSTED', lines })
-  assert.deepEqual(proposed(ADMIN), ['121000', '12101', '12101'])
+  const receive = (code: string) =>
+    createJournalEntry(ctx, {
+      date: '2026-01-01',
+      description: 'رصيد',
+      status: 'POSTED',
+      lines: [
+        { account_id: idOf(code), debit: 100 },
+        { account_id: idOf('211000'), credit: 100 },
+      ],
+    })
+  for (const code of ['12100', '12101', '12102']) receive(code)
+  assert.deepEqual(proposed(), ['12100', '12101', '12101'])
+  receive('121000')
+  add('12103', 'بنك مصر', 'BANK')
+  receive('12103')
+  assert.deepEqual(proposed(), ['121000', '12101', '12101'])
 
-  rememberPaymentAccount(ctx, 'CASH', idOf('12100'))
-  rememberPaymentAccount(ctxOf(CLERK), 'CASH', idOf('121001'))
-  rememberPaymentAccount(ctxOf(CLERK), 'TRANSFER', idOf('121005'))
-  assert.deepEqual(proposed(ADMIN), ['12100', '121005', '12101'])
-  assert.deepEqual(proposed(CLERK), ['121001', '121005', '12101'])
-
-  toggleAccountActive(ctx, idOf('12100'), false)
-  assert.deepEqual(proposed(ADMIN), ['121001', '121005', '12101'])
-  db.run("UPDATE accounts SET category = 'CASH' WHERE code = '121005'")
-  assert.deepEqual(proposed(CLERK), ['121001', '12101', '12101'])
+  for (const code of ['121004', '121005', '121006', '12101', '12103'])
+    toggleAccountActive(ctx, idOf(code), false)
+  assert.deepEqual(proposed(), ['121000', '12102', '12102'])
 })

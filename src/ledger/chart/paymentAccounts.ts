@@ -1,12 +1,6 @@
-import {
-  fitsPaymentMethod,
-  isPaymentAccountKind,
-  PAYMENT_METHODS,
-  paymentMethodOf,
-} from '../../../core/paymentMethods.ts'
+import { fitsPaymentMethod, PAYMENT_METHODS, paymentMethodOf } from '../../../core/paymentMethods.ts'
 import { getCompanyLocalizationConfig } from '../../company/localization.ts'
 import { db } from '../../db/connections.ts'
-import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
 import { type Account, getAccount, getKnownAccount, getOrCreateAccount, knownCode } from './accounts.ts'
 import { balanceIn, readBooks, repairOrWarn } from './balances.ts'
@@ -55,72 +49,37 @@ const FIRST_ACCOUNTS = {
 } as const
 
 /** The account for a payment if the request names none. */
-export function choosePaymentAccount(ctx: Ctx, method: unknown): Account {
-  const { companyId } = ctx
+export function choosePaymentAccount(companyId: string, method: unknown): Account {
   ensureChart(companyId)
   return (
-    proposedAccount(ctx, paymentAccounts(companyId), method) ??
+    usualAccount(paymentAccounts(companyId), method) ??
     getOrCreateAccount(companyId, FIRST_ACCOUNTS[paymentMethodOf(method).account])
   )
 }
 
-/** The account that is proposed for a payment method. If no account fits the method, any account. */
-function proposedAccount<One extends Account>(ctx: Ctx, accounts: readonly One[], method: unknown) {
-  const fitting = accounts.filter(({ category }) => fitsPaymentMethod(category, method))
-  return lastUsed(ctx, fitting, method) ?? usualAccount(fitting) ?? accounts[0]
-}
-
-/** The account that was used last for the payment method, by this user or else by a colleague. */
-function lastUsed<One extends Account>(
-  { companyId, user }: Ctx,
-  accounts: readonly One[],
-  method: unknown,
-): One | undefined {
-  return db
-    .all<{ account_id: string }>(
-      `SELECT account_id FROM last_payment_accounts WHERE company_id = ? AND payment_method = ?
-       ORDER BY user_id = ? DESC, rowid DESC`,
-      companyId,
-      paymentMethodOf(method).id,
-      user.id,
-    )
-    .map(({ account_id }) => accounts.find(({ id }) => id === account_id))
-    .find(Boolean)
-}
-
-/** The first account of the standard chart. If only accounts that users have added hold money so far, one of those. */
-function usualAccount<One extends Account>(fitting: readonly One[]): One | undefined {
-  const ofKind = fitting.filter(({ category }) => isPaymentAccountKind(category))
-  const accounts = ofKind.length > 0 ? ofKind : fitting
-  const own = accounts.filter(({ known_as }) => known_as === '')
-  const [standard] = accounts
+/**
+ * The account that is proposed for a payment method: the first one that has entries. The first one of the standard chart comes
+ * before those that users have added, and is also proposed if none has entries.
+ */
+function usualAccount<One extends Account>(accounts: readonly One[], method: unknown): One | undefined {
+  const ofKind = accounts.filter(({ category }) => category === paymentMethodOf(method).account)
+  const own = ofKind.filter(({ known_as }) => known_as === '')
+  const standard = ofKind
     .filter((account) => !own.includes(account))
     .sort((a, b) => (knownCode(a) < knownCode(b) ? -1 : 1))
-  const candidates = standard ? [standard, ...own] : own
-  return candidates.find(hasEntries) ?? candidates[0]
+  const candidates = [...standard.slice(0, 1), ...own]
+  const usual = candidates.find(hasEntries) ?? candidates[0]
+  return usual ?? accounts.find(({ category }) => fitsPaymentMethod(category, method)) ?? accounts[0]
 }
 
 const hasEntries = ({ id }: Account): boolean =>
   db.get('SELECT 1 FROM journal_lines WHERE account_id = ?', id) !== undefined
 
-/** Remembers the account of a payment, so that it is proposed for the next one. */
-export function rememberPaymentAccount({ companyId, user }: Ctx, method: unknown, accountId: string): void {
-  db.run(
-    // A replaced row becomes the last one of its table.
-    `INSERT OR REPLACE INTO last_payment_accounts (company_id, user_id, payment_method, account_id)
-     VALUES (?, ?, ?, ?)`,
-    companyId,
-    user.id,
-    paymentMethodOf(method).id,
-    accountId,
-  )
-}
-
 /** The accounts that a payment form offers, and for which methods it proposes them. */
-export function offeredPaymentAccounts(ctx: Ctx, selectedId?: string): OfferedPaymentAccount[] {
-  const accounts = getEligiblePaymentAccounts(ctx.companyId, selectedId)
+export function offeredPaymentAccounts(companyId: string, selectedId?: string): OfferedPaymentAccount[] {
+  const accounts = getEligiblePaymentAccounts(companyId, selectedId)
   const available = accounts.filter(({ is_historical_only }) => !is_historical_only)
-  const proposals = PAYMENT_METHODS.map(({ id }) => ({ id, account: proposedAccount(ctx, available, id) }))
+  const proposals = PAYMENT_METHODS.map(({ id }) => ({ id, account: usualAccount(available, id) }))
   return accounts.map((one) => ({
     ...one,
     proposed_for: proposals.filter(({ account }) => account === one).map(({ id }) => id),

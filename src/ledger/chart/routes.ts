@@ -29,7 +29,7 @@ const hideBalances = <Row extends object>(ctx: Ctx, accounts: readonly Row[]) =>
   hideFields(ctx, ['accounting.account.view', 'accounting.journal.view'], /balance|net_debit/, accounts)
 
 const paymentAccountsFor = (ctx: Ctx) =>
-  hideBalances(ctx, offeredPaymentAccounts(ctx, ctx.query.selected_account_id))
+  hideBalances(ctx, offeredPaymentAccounts(ctx.companyId, ctx.query.selected_account_id))
 
 export const accountRoutes: Route[] = [
   route(

@@ -13,11 +13,7 @@ import type { Ctx } from '../../http/context.ts'
 import { businessDate } from '../../http/dates.ts'
 import { Refusal } from '../../http/refusal.ts'
 import type { RequestData } from '../../http/requestFields.ts'
-import {
-  choosePaymentAccount,
-  rememberPaymentAccount,
-  validatePaymentAccount,
-} from '../../ledger/chart/paymentAccounts.ts'
+import { choosePaymentAccount, validatePaymentAccount } from '../../ledger/chart/paymentAccounts.ts'
 import { assertOpenFor } from '../../ledger/fiscal/postingGate.ts'
 import { authorOf } from '../../ledger/journal/audit.ts'
 import { writeDocumentEntry } from '../entries.ts'
@@ -67,7 +63,7 @@ export function createPayment(
   const named = firstOf('account_id accountId', data)
   const { id: accountId } = named
     ? validatePaymentAccount(companyId, named)
-    : choosePaymentAccount(ctx, method)
+    : choosePaymentAccount(companyId, method)
   const counterpart = findCounterpart(companyId, kind, data)
   const { party, account, invoice } = counterpart
   if (account?.id === accountId)
@@ -121,7 +117,6 @@ function writeVoucher(ctx: Ctx, data: RequestData, request: CheckedRequest): Vou
   insertRow('erp_payments', booked)
   writeAllocations(voucher, allocations)
   addEntryToPartyBalances(booked, 1)
-  rememberPaymentAccount(ctx, method, accountId)
   auditCreation(ctx, kind, voucher)
   return getPayment(companyId, voucher.id) as Voucher
 }

@@ -460,7 +460,7 @@ it('an expense is booked to the account that matches its category', () => {
     [{ category: 'رواتب', account_id: idOf('328000') }, '328000', '121000'],
     [{ category: 'إيجارات', payment_account_id: idOf('121001') }, '322000', '121001'],
     // The account of this category was deleted.
-    [{ category: 'نثريات' }, '320000', '121001'],
+    [{ category: 'نثريات' }, '320000', '121000'],
   ]
   db.run("DELETE FROM accounts WHERE code = '329000'")
   for (const [data, ...codes] of cases) {

@@ -76,8 +76,8 @@ export const paymentAccountOptions = (accounts: readonly Row[]): Html =>
   })}`
 
 /**
- * Proposes the account that was used last for the payment method. An account that the user has chosen stays if it fits,
- * and so does any account if none fits.
+ * Proposes the usual account for the payment method. An account that the user has chosen stays if it fits, and so does any
+ * account if none fits.
  */
 export function onPaymentMethodChange(method: HTMLSelectElement | null, accountsId = 'pmt-account-id'): void {
   const list = document.getElementById(accountsId) as HTMLSelectElement | null

@@ -6,7 +6,6 @@ import { seedDefaultAccounts } from '../../ledger/chart/template.ts'
 import { db } from '../connections.ts'
 import { insertRow } from '../rows.ts'
 import { v194 } from './194_kinds_of_payment_accounts.ts'
-import { v195 } from './195_last_payment_accounts.ts'
 import { v196 } from './196_accounts_added_again.ts'
 
 const account = (code: string) =>
@@ -39,45 +38,6 @@ it('migration 194 stores which accounts are cash boxes and banks, by the names a
   db.transaction(() => v194.up(db.getDatabase()))
   for (const [code, , name, , category] of accounts) assert.equal(account(code)?.category, category, name)
   assert.equal(account('121004')?.category, 'BANK')
-})
-
-it('migration 195 remembers the account of the last voucher for each payment method', () => {
-  const vouchers = [
-    ['CASH', '121001', 'POSTED'],
-    ['CASH', '121002', 'POSTED'],
-    ['CASH', '121000', 'VOID'],
-    ['BANK', '121004', 'POSTED'],
-    ['TRANSFER', '121005', 'POSTED'],
-  ] as const
-  for (const [index, [payment_method, code, status]] of vouchers.entries()) {
-    const id = `v${index}`
-    const voucher = {
-      id,
-      voucher_number: id,
-      company_id: COMPANY,
-      type: 'CUSTOMER_RECEIPT',
-      party_name: 'نور',
-    }
-    insertRow('erp_payments', {
-      ...voucher,
-      account_id: account(code)?.id,
-      payment_method,
-      status,
-      amount: 5,
-      date: '2026-03-01',
-    })
-  }
-  db.transaction(() => v195.up(db.getDatabase()))
-  assert.deepEqual(
-    db.all(
-      `SELECT payment_method, code, user_id FROM last_payment_accounts last JOIN accounts ON accounts.id = last.account_id
-       ORDER BY payment_method`,
-    ),
-    [
-      { payment_method: 'BANK', code: '121005', user_id: '' },
-      { payment_method: 'CASH', code: '121002', user_id: '' },
-    ],
-  )
 })
 
 it('migration 196 recognises accounts that were deleted and added again, but no other use of their codes', () => {
