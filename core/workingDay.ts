@@ -175,38 +175,6 @@ function refusalOf(shift: Schedule, checkIn: string, checkOut: string): string |
 export const isOvernight = ({ is_overnight, start_time, end_time }: Schedule): boolean =>
   Boolean(is_overnight) || timeToMinutes(end_time) <= timeToMinutes(start_time)
 
-/** Employees come a little early or stay on. Only a longer time in their usual shift means that they have worked it. */
-const MAX_MINUTES_IN_USUAL_SHIFT = 60
-
-/**
- * The shift on which an employee has filled in for a colleague: the one in which he spent most of his time at work, outside of
- * his usual one. Undefined if there is none.
- */
-export function findOtherShiftWorked<Shift extends Schedule>(
-  shifts: readonly Shift[],
-  usual: Schedule,
-  checkIn: string,
-  checkOut: string,
-): Shift | undefined {
-  const hasWorkedUsual =
-    isFullDayLater(checkIn, checkOut, usual) ||
-    minutesWithin(usual, checkIn, checkOut) > MAX_MINUTES_IN_USUAL_SHIFT
-  if (hasWorkedUsual) return undefined
-  const isPossible = (shift: Shift) => checkOut > checkIn || isOvernight(shift)
-  const minutesIn = (shift: Shift) => minutesWithin(shift, checkIn, checkOut)
-  const [longest] = shifts.filter(isPossible).sort((a, b) => minutesIn(b) - minutesIn(a))
-  return longest && minutesIn(longest) > minutesBetween(checkIn, checkOut) / 2 ? longest : undefined
-}
-
-/** The minutes between two times that lie within a shift. */
-function minutesWithin({ start_time, end_time }: Schedule, from: string, to: string): number {
-  const start = timeToMinutes(start_time)
-  const end = start + minutesBetween(start_time, end_time)
-  const clock = timeToMinutes(from)
-  const arrival = clock + (comesAfterMidnight(clock, start, end) ? DAY_MINUTES : 0)
-  return Math.max(0, Math.min(arrival + minutesBetween(from, to), end) - Math.max(arrival, start))
-}
-
 /** The half of a shift for which an employee has come: the one whose beginning is nearer to his arrival. */
 function halfShiftFor(checkIn: string, shift: Schedule): Schedule {
   const start = timeToMinutes(shift.start_time)

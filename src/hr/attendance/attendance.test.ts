@@ -118,13 +118,21 @@ describe('check-in and check-out', () => {
     )
   })
 
-  it('explain why a check-out does not close the record of the day before', () => {
-    stamp({ time: '20:00' })
-    const leave = () => stamp({ action: 'CHECK_OUT', attendance_date: MONDAY, time: '08:00', by_clock: true })
+  it('explain how to enter the day of an employee who stood in for a colleague', () => {
+    const shift = (name: string, start_time: string, end_time: string) =>
+      createWorkShift(ctx, { name, start_time, end_time }).id
+    const record = stamp({ time: '22:00' })
+    const leave = () => stamp({ action: 'CHECK_OUT', attendance_date: MONDAY, time: '06:00', by_clock: true })
     refused(leave, /\(2025-01-05\) ما زال مفتوحاً، لكن ورديته لا تمتد إلى هذا الوقت/)
-    const { id } = createWorkShift(ctx, { name: 'صباحية', start_time: '08:00', end_time: '16:00' })
-    db.run('UPDATE attendance_records SET shift_id = ?', id)
-    refused(leave, /\(2025-01-05\) ما زال مفتوحاً، لكن ورديته \(صباحية\) لا تمتد إلى هذا الوقت/)
+    db.run('UPDATE attendance_records SET shift_id = ?', shift('صباحية', '08:00', '16:00'))
+    refused(
+      leave,
+      /ورديته \(صباحية\) لا تمتد إلى هذا الوقت\. إن عمل بوردية أخرى، فاعكس سجله وسجّل حضوره بها\.$/,
+    )
+    reverseAttendanceRecord(ctx, record.id, {})
+    const times = { check_in: '22:00', check_out: '06:00' }
+    const night = attend({ ...times, shift_id: shift('ليلية', '22:00', '06:00') })
+    assert.deepEqual([night.late_minutes, night.worked_minutes], [0, 480])
   })
 
   it('close a 24-hour shift at the time of the check-in or later', () => {
@@ -183,45 +191,6 @@ describe('check-in and check-out', () => {
     const forgotten = punch('CHECK_OUT', MONDAY, '06:00')
     assert.deepEqual([forgotten.attendance_date, forgotten.worked_minutes], [SUNDAY, 480])
     assert.equal(punch('CHECK_OUT', '2025-01-07', '05:30').attendance_date, MONDAY)
-  })
-
-  it('count for the shift on which an employee fills in', async () => {
-    const shift = (name: string, start_time: string, end_time: string) =>
-      createWorkShift(ctx, { name, start_time, end_time }).id
-    const day = shift('صباحية', '08:00', '16:00')
-    const evening = shift('مسائية', '16:00', '00:00')
-    const night = shift('ليلية', '22:00', '06:00')
-    db.run('UPDATE employees SET shift_id = ?', day)
-    const worked = (check_in: string, check_out: string) => {
-      stamp({ time: check_in })
-      const attendance_date = check_out < check_in ? MONDAY : SUNDAY
-      const record = stamp({ action: 'CHECK_OUT', attendance_date, time: check_out, by_clock: true })
-      db.run('DELETE FROM attendance_records')
-      assert.equal(record.attendance_date, SUNDAY)
-      const { shift_id, worked_minutes, late_minutes, early_leave_minutes, scheduled_end } = record
-      return [shift_id, worked_minutes, late_minutes, early_leave_minutes, scheduled_end]
-    }
-    assert.deepEqual(worked('22:00', '06:00'), [night, 480, 0, 0, '06:00'])
-    assert.deepEqual(worked('15:50', '00:05'), [evening, 495, 0, 0, '00:00'])
-    // Late for the usual shift.
-    assert.deepEqual(worked('13:00', '17:00'), [day, 240, 300, 0, '16:00'])
-    // The check-out of the day before is missing, or the times are mixed up.
-    refused(() => worked('08:00', '06:00'), /^لا يوجد سجل حضور مفتوح/)
-    db.run('DELETE FROM attendance_records')
-    refused(() => attend({ check_in: '16:00', check_out: '08:00' }), /في نفس اليوم\.$/)
-
-    db.run('UPDATE employees SET shift_id = ?', night)
-    assert.deepEqual(worked('08:00', '16:00'), [day, 480, 0, 0, '16:00'])
-    assert.deepEqual(worked('00:30', '06:00'), [night, 330, 150, 0, '06:00'])
-    db.run('UPDATE employees SET shift_id = ?', day)
-
-    const times = { check_in: '22:00', check_out: '06:00' }
-    refused(() => attend({ ...times, shift_id: day }), /في نفس اليوم\.$/)
-    const records = [{ ...times, employee_id: 'mona', attendance_date: SUNDAY }]
-    const { imported } = await importAttendanceExternalBatch(ctxOf(undefined, { records }))
-    assert.equal(imported[0]?.shift_id, night)
-    const { id } = attend({ employee_id: 'omar' })
-    assert.equal(updateAttendanceRecord(ctx, id, { ...times, reason: 'بدل زميله' }).shift_id, night)
   })
 
   it('take date and time from the time zone of the company', () => {

@@ -19,7 +19,6 @@ import { companyNow } from '../requests.ts'
 import { ensureDefaultWorkShift, findShift, type Shift, validateTimeFormat } from '../shifts/shifts.ts'
 import {
   createAttendanceRecord,
-  findShiftFilledIn,
   historyFigures,
   measureDay,
   readEnteredMinutes,
@@ -138,10 +137,9 @@ function isOpenNightShift(record: AttendanceRecord, time: string): boolean {
   const { check_in, check_out, company_id, shift_id } = record
   if (!check_in || check_out) return false
   const hours = scheduleOf(record, shiftOrDefault(company_id, shift_id))
-  if (isOvernight(hours))
-    return time < check_in || isFullDayLater(check_in, time, hours) || belongsToPreviousNight(check_in, hours)
   return (
-    time < check_in && Boolean(findShiftFilledIn(company_id, hours, { checkIn: check_in, checkOut: time }))
+    isOvernight(hours) &&
+    (time < check_in || isFullDayLater(check_in, time, hours) || belongsToPreviousNight(check_in, hours))
   )
 }
 
@@ -152,15 +150,13 @@ function checkOut(
   { day, time, isCalendarDay }: Punch,
 ): AttendanceWithHistory {
   if (!record.check_in) throw new Refusal('لا يمكن تسجيل الانصراف لسجل غياب أو إجازة بدون وقت حضور.')
-  const times = { checkIn: record.check_in, checkOut: time }
-  const hours = scheduleOf(record, shiftOrDefault(ctx.companyId, record.shift_id))
-  const otherShift = findShiftFilledIn(ctx.companyId, hours, times)
   const { scheduled_start, scheduled_end, ...figures } = measureDay(record.employee_id, {
     attendanceDate: record.attendance_date,
     status: record.status,
-    ...times,
+    checkIn: record.check_in,
+    checkOut: time,
     isSameDay: isCalendarDay && day === record.attendance_date,
-    shift: otherShift ?? hours,
+    shift: scheduleOf(record, shiftOrDefault(ctx.companyId, record.shift_id)),
     // Lateness that a manager has excused stays excused.
     set: record.is_manual_adjustment ? { late_minutes: record.late_minutes } : {},
   })
@@ -170,10 +166,7 @@ function checkOut(
     after: { check_in, check_out, worked_hours, early_leave_minutes, overtime_minutes },
     reason: textOf(data.notes) || 'تسجيل انصراف يومي مباشر',
   }
-  const values = otherShift
-    ? { ...figures, shift_id: otherShift.id, scheduled_start, scheduled_end }
-    : figures
-  writeAttendance(ctx, values, { action: 'CHECK_OUT', source: 'CHECK_IN_OUT', ...change }, record)
+  writeAttendance(ctx, figures, { action: 'CHECK_OUT', source: 'CHECK_IN_OUT', ...change }, record)
   const entity = { entityType: 'AttendanceRecord', entityId: record.id }
   announceBy(ctx, { action: 'CHECK_OUT_ATTENDANCE', module: 'HR', ...entity })
   return readAttendance(ctx.companyId, record.id) as AttendanceWithHistory
@@ -213,18 +206,12 @@ export function updateAttendanceRecord(ctx: Ctx, id: string, data: RequestData):
   }
   const times = { checkIn: changedTime('check_in'), checkOut: changedTime('check_out') }
   const isOtherShift = data.shift_id !== undefined && shift?.id !== stored.shift_id
-  const hours = isOtherShift ? shift : scheduleOf(stored, shift)
-  // Corrections keep the shift, unless its hours do not allow leaving on the next day.
-  const leavesNextDay =
-    textOf(times.checkOut) < textOf(times.checkIn) && !isOvernight(hours ?? DEFAULT_SCHEDULE)
-  const otherShift =
-    data.shift_id === undefined && leavesNextDay ? findShiftFilledIn(companyId, hours, times) : undefined
   const figures = measureDay(stored.employee_id, {
     attendanceDate: attendance_date,
     status,
     ...times,
     set: readEnteredMinutes(data),
-    shift: otherShift ?? hours,
+    shift: isOtherShift ? shift : scheduleOf(stored, shift),
   })
 
   const before = {
@@ -236,7 +223,7 @@ export function updateAttendanceRecord(ctx: Ctx, id: string, data: RequestData):
   writeAttendance(
     ctx,
     {
-      shift_id: (otherShift ?? shift)?.id ?? null,
+      shift_id: shift?.id ?? null,
       attendance_date,
       ...figures,
       is_manual_adjustment: 1,

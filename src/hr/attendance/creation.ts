@@ -3,10 +3,7 @@ import { textOf } from '../../../core/text.ts'
 import {
   calculateAttendanceMetrics,
   type DayFigures,
-  DEFAULT_SCHEDULE,
-  findOtherShiftWorked,
   type ManualMinutes,
-  type Schedule,
   type WorkingDay,
   wholeMinutes,
 } from '../../../core/workingDay.ts'
@@ -20,7 +17,7 @@ import { inTurns } from '../../http/turns.ts'
 import { checkHrPermission } from '../access.ts'
 import { nextCode } from '../codes.ts'
 import { companyNow } from '../requests.ts'
-import { activeShifts, ensureDefaultWorkShift, findShift, type Shift } from '../shifts/shifts.ts'
+import { ensureDefaultWorkShift, findShift, type Shift } from '../shifts/shifts.ts'
 import { type Source, writeAttendance } from './history.ts'
 import {
   type AttendanceRecord,
@@ -63,13 +60,11 @@ export function recordAttendance(ctx: Ctx, data: RequestData): AttendanceWithHis
     assertEmployedOn(employee, attendance_date)
     const status = readStatus(data.status)
     const halfDay = halfDayLeaveToReplace(employee, attendance_date, status)
-    const usualShift = shiftOf(companyId, data, employee)
+    const shift = shiftOf(companyId, data, employee)
     if (!textOf(data.check_in) && !STATUSES_WITH_OPTIONAL_TIMES.includes(status))
       throw new Refusal('يرجى إدخال وقت الحضور (Check-in) أو تحديد الحالة كـ غياب / إجازة.')
 
     const times = { checkIn: textOf(data.check_in), checkOut: textOf(data.check_out) }
-    const otherShift = textOf(data.shift_id) ? undefined : findShiftFilledIn(companyId, usualShift, times)
-    const shift = otherShift ?? usualShift
     const isSetByHand = Boolean(data.is_manual_adjustment)
     const day = { attendanceDate: attendance_date, status, shift, ...times }
     const figures = measureDay(employee.id, day)
@@ -166,16 +161,6 @@ export function shiftOf(
   const named = textOf(data.shift_id)
   if (named) return requireShift(companyId, named)
   return findShift(companyId, employee.shift_id) ?? ensureDefaultWorkShift(companyId)
-}
-
-/** The shift that an employee has worked instead of the usual one. Only the check-out shows this. */
-export function findShiftFilledIn(
-  companyId: string,
-  usualHours: Schedule = DEFAULT_SCHEDULE,
-  { checkIn, checkOut }: Pick<WorkingDay, 'checkIn' | 'checkOut'>,
-): Shift | undefined {
-  if (!checkIn || !checkOut) return undefined
-  return findOtherShiftWorked(activeShifts(companyId), usualHours, checkIn, checkOut)
 }
 
 export function requireShift(companyId: string, id: string): Shift {

@@ -71,14 +71,6 @@ export function ensureDefaultWorkShift(companyId: string): Shift | undefined {
   return row && parseShiftRow(row)
 }
 
-export const activeShifts = (companyId: string): Shift[] =>
-  db
-    .all<ShiftRow>(
-      'SELECT * FROM work_shifts WHERE company_id = ? AND is_active = 1 ORDER BY code',
-      companyId,
-    )
-    .map(parseShiftRow)
-
 /** Filters by `ACTIVE` or `INACTIVE`. Any other status restricts nothing. */
 export function withStatus(table: string, status: string | undefined): SqlClause | undefined {
   if (status !== 'ACTIVE' && status !== 'INACTIVE') return undefined
