@@ -44,10 +44,6 @@ export const codeOf = ({ product_sku, product_barcode }: Line): string =>
 
 export const nameOf = ({ product_name, description }: Line): string => product_name || description || '-'
 
-/** What users have typed about the goods, or the name that the product had when it was sold. */
-export const noteOf = (line: Line): string | undefined =>
-  line.description === nameOf(line) ? undefined : line.description
-
 export interface Figures {
   gross: number
   discount: number

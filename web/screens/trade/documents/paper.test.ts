@@ -97,26 +97,15 @@ it('splits a discount into sales and tax only if the prices contain tax', () => 
   ])
 })
 
-it('prints what was typed about the goods, also after their product is renamed', () => {
-  const { id: product_id } = createProduct(ctx, { name: 'تركيب', item_type: 'SERVICE' })
-  const lines = [
-    line(1, 100, { product_id, description: 'تركيب' }),
-    line(1, 50, { product_id, description: 'الدور الثالث' }),
-  ]
-  const id = sell(lines)
-  const goodsOn = () => {
-    const paper = buildPrintableInvoiceHtml(getInvoice(COMPANY, sales, id) ?? {})
-    return [...paper.matchAll(/<td><b>([^<]*)<\/b>(?:<br><small>([^<]*)<)?/g)].map(([, ...said]) => said)
-  }
-  assert.deepEqual(goodsOn(), [
-    ['تركيب', undefined],
-    ['تركيب', 'الدور الثالث'],
+it('prints only the present name of a product, not what a line says beside it', () => {
+  const { id: product_id } = createProduct(ctx, { name: 'سكرر', item_type: 'SERVICE' })
+  const id = sell([
+    line(1, 100, { product_id, description: 'سكرر' }),
+    line(1, 50, { product_id, description: '' }),
   ])
-  updateProduct(ctx, product_id, { name: 'صيانة' })
-  assert.deepEqual(goodsOn(), [
-    ['صيانة', 'تركيب'],
-    ['صيانة', 'الدور الثالث'],
-  ])
+  updateProduct(ctx, product_id, { name: 'سكر' })
+  const paper = buildPrintableInvoiceHtml(getInvoice(COMPANY, sales, id) ?? {})
+  assert.deepEqual(paper.match(/(?<=<td><b>).*?(?=<\/td>)/g), ['سكر</b>', 'سكر</b>'])
 })
 
 it('prints on each invoice its share of a receipt, and lists these invoices on the receipt', () => {

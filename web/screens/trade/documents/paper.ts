@@ -34,7 +34,6 @@ import {
   type Line,
   loadInvoice,
   nameOf,
-  noteOf,
   type Payment,
   unitPriceOf,
 } from './invoice.ts'
@@ -182,7 +181,7 @@ function documentCard(invoice: Complete): Html {
 function linesTable(side: Side, { lines }: Complete): Html {
   const rows = lines.map(
     (line, i) => html`<tr>
-      <td class="print-ordinal">${i + 1}</td><td><bdi>${bidiWithCodes(codeOf(line))}</bdi></td><td><b>${nameOf(line)}</b>${noteOf(line) && html`<br><small>${noteOf(line)}</small>`}</td>
+      <td class="print-ordinal">${i + 1}</td><td><bdi>${bidiWithCodes(codeOf(line))}</bdi></td><td><b>${nameOf(line)}</b></td>
       <td>${unitOfLine(line)}</td><td class="num">${line.quantity}</td><td class="num">${price(unitPriceOf(side, line))}</td>
       <td class="num">${numberOrZero(line.discount_amount) > 0 ? plain(line.discount_amount) : '-'}</td>
       <td class="num">${round(line.tax_rate ?? getDefaultTaxRate(), PERCENT_DECIMALS)}%</td><td class="num">${plain(line.total_amount)}</td>

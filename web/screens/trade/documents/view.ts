@@ -30,7 +30,6 @@ import {
   figuresOf,
   loadInvoice,
   nameOf,
-  noteOf,
   type Payment,
   taxHeading,
   unitPriceOf,
@@ -178,7 +177,7 @@ function linesTable(side: Side, invoice: InvoiceAnswer): Html {
       </tr></thead>
       <tbody>${invoice.lines.map(
         (line, i) => html`<tr>
-          <td>${i + 1}</td><td class="code">${codeOf(line)}</td><td><span class="strong">${nameOf(line)}</span>${noteOf(line) && html`<small class="cell-note">${noteOf(line)}</small>`}</td>
+          <td>${i + 1}</td><td class="code">${codeOf(line)}</td><td class="strong">${nameOf(line)}</td>
           <td class="num">${line.quantity} (${unitOfLine(line)})</td>
           <td class="num">${priceText(unitPriceOf(side, line))}</td>
           <td class="num">${moneyText(line.discount_amount ?? 0)}</td>
