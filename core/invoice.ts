@@ -86,18 +86,6 @@ export function computeInvoice(invoice: InvoiceInput) {
   }
 }
 
-/**
- * Whether the prices of a stored invoice contain the tax. Rows without `prices_contain_tax` do if their total equals the
- * subtotal although there is tax.
- */
-export const pricesContainTax = (stored: {
-  prices_contain_tax?: number | null
-  subtotal: number
-  tax_amount: number
-  total_amount: number
-}): boolean =>
-  Boolean(stored.prices_contain_tax ?? (stored.tax_amount > 0 && stored.total_amount === stored.subtotal))
-
 /** Stored totals of an invoice and of its lines. */
 export interface DiscountedInvoice {
   /** The taxable amount, after all discounts. */

@@ -48,15 +48,21 @@ describe('amounts', () => {
   })
 
   it('add up to the invoice total if prices include tax', () => {
-    const contained = { subtotal: 114, total_amount: 114, tax_amount: 14 }
+    const contained = { prices_contain_tax: 1, subtotal: 114, total_amount: 114, tax_amount: 14 }
     const { totalAmount, invoiceLines } = document(contained, [{ unit_price: 114 }])
     assert.deepEqual([totalAmount, invoiceLines[0]?.unitValue.amountEGP], [114, 100])
 
-    const discounted = { subtotal: 102.6, total_amount: 102.6, tax_amount: 12.6, discount_amount: 11.4 }
+    const discounted = {
+      ...contained,
+      subtotal: 102.6,
+      total_amount: 102.6,
+      tax_amount: 12.6,
+      discount_amount: 11.4,
+    }
     assert.equal(document(discounted, [{ unit_price: 114, discount_amount: 5.7 }]).totalAmount, 102.6)
 
     // The price is rounded up, and the surplus is deducted as a discount.
-    const many = { subtotal: 35_000, total_amount: 35_000, tax_amount: 4298.25 }
+    const many = { ...contained, subtotal: 35_000, total_amount: 35_000, tax_amount: 4298.25 }
     const bulk = document(many, [{ quantity: 100_000, unit_price: 0.35 }])
     assert.equal(bulk.totalAmount, 35_000)
     const [{ quantity, unitValue, salesTotal, discount, netTotal } = assert.fail()] = bulk.invoiceLines

@@ -22,8 +22,7 @@ const DOCUMENTS = {
     lines: 'sales_invoice_lines line ON line.invoice_id = document.id',
     date: 'document.invoice_date',
     gross: 'line.quantity * line.unit_price',
-    // If there is tax, this is the same condition as `pricesContainTax`.
-    containedTax: `IIF(document.tax_amount > 0 AND document.total_amount = document.subtotal, line.tax_amount, 0)`,
+    containedTax: 'IIF(document.prices_contain_tax, line.tax_amount, 0)',
     counts: inList('document.status', POSTED_INVOICE),
   },
   returns: {

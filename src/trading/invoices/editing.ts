@@ -1,6 +1,6 @@
 import { sum } from '../../../core/aggregates.ts'
 import { FILE_CREDIT_NOTE_YOURSELF } from '../../../core/einvoicing.ts'
-import { keptDiscount, pricesContainTax, tolerances } from '../../../core/invoice.ts'
+import { keptDiscount, tolerances } from '../../../core/invoice.ts'
 import { isPosted, isVoid } from '../../../core/invoiceStates.ts'
 import { readNumber, round } from '../../../core/numbers.ts'
 import { textOf } from '../../../core/text.ts'
@@ -190,7 +190,7 @@ function withStoredAmounts(data: RequestData, stored: Invoice, lines: readonly I
   const kept = {
     freight_amount,
     customs_amount,
-    tax_inclusive: pricesContainTax(stored),
+    tax_inclusive: Boolean(stored.prices_contain_tax),
     discount_type: percent ? 'PERCENT' : undefined,
     discount_rate: percent || undefined,
     discount_amount: data.discount_type === 'PERCENT' ? undefined : discount_amount,

@@ -1,4 +1,3 @@
-import { pricesContainTax } from '../../../core/invoice.ts'
 import { isPosted } from '../../../core/invoiceStates.ts'
 import { textOf } from '../../../core/text.ts'
 import { db } from '../../db/connections.ts'
@@ -133,7 +132,7 @@ export function getInvoice(
     journal_entry: entry ?? null,
     journal_entry_id: entry?.id ?? null,
     journal_entry_number: entry?.entry_number ?? null,
-    tax_inclusive: pricesContainTax(invoice),
+    tax_inclusive: Boolean(invoice.prices_contain_tax),
     eta_submission: submission ?? null,
     eta_status: submission?.status ?? 'NOT_SUBMITTED',
   }

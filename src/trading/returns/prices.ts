@@ -1,4 +1,3 @@
-import { pricesContainTax } from '../../../core/invoice.ts'
 import { positiveOrZero, readNumber, round } from '../../../core/numbers.ts'
 import { baseRateOf, creditOf, type ReturnTerms, returnLine, returnTerms } from '../../../core/returns.ts'
 import { textOf } from '../../../core/text.ts'
@@ -30,7 +29,6 @@ export interface ReturnPrices {
  */
 export function pricesOf({ priceColumn }: TradeSide, invoice: InvoiceAnswer) {
   const { decimals } = getCompanyLocalizationConfig(invoice.company_id)
-  const containTax = pricesContainTax(invoice)
 
   return (line: InvoiceLine, baseQuantity: number, factor: number): ReturnPrices => {
     const { tax_amount: taxAmount, total_amount: totalAmount } = line
@@ -47,7 +45,7 @@ export function pricesOf({ priceColumn }: TradeSide, invoice: InvoiceAnswer) {
       return { ...prices(unitRate, unitRate / factor), tax_rate: taxRate, discount_rate: discountRate }
 
     const invoiced = { baseQuantity, baseRate: unitRate / factor, taxRate, taxAmount, totalAmount }
-    const terms = returnTerms(invoiced, containTax, decimals)
+    const terms = returnTerms(invoiced, invoice.tax_inclusive, decimals)
     return {
       ...prices(round(terms.baseRate * factor, 10), terms.baseRate),
       tax_rate: terms.taxRate,

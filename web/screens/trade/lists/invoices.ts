@@ -1,5 +1,4 @@
 /** The lists of sales and purchase invoices. */
-import { pricesContainTax } from '../../../../core/invoice.ts'
 import { isPosted, isVoid } from '../../../../core/invoiceStates.ts'
 import type { PermissionKey } from '../../../../src/db/permissionCatalogue.ts'
 import type { ListedInvoice } from '../../../../src/trading/invoices/reading.ts'
@@ -80,7 +79,7 @@ const isInTotal = (invoice: ListedInvoice): boolean => !isVoid(invoice)
 
 /** The stored subtotal of an invoice whose prices include tax contains the tax, which has a column of its own. */
 const beforeTax = (invoice: ListedInvoice): number =>
-  pricesContainTax(invoice) ? roundDec(invoice.subtotal - invoice.tax_amount) : invoice.subtotal
+  invoice.prices_contain_tax ? roundDec(invoice.subtotal - invoice.tax_amount) : invoice.subtotal
 
 for (const side of ['sales', 'purchases'] as const) {
   const list = LISTS[side]
