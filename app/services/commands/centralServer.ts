@@ -12,17 +12,12 @@ export interface Reply {
 
 const CHECK_TIMEOUT_MS = 3000
 
-/** Smaller differences can come from a slow response, or from the `Date` header, which has no milliseconds. */
-const MIN_CLOCK_DIFFERENCE_MS = 60_000
-
 /**
  * Sends requests to the vendor's central server. Its address is read again for each request, because it can
  * change while the program runs.
  */
 export class CentralServer {
   readonly #configured: () => string
-  /** How far this computer's clock is ahead of the server's. Some offices set their clocks by hand. */
-  #clockLeadMs = 0
 
   constructor(address: () => string) {
     this.#configured = address
@@ -35,15 +30,8 @@ export class CentralServer {
   /** Rejects if there is no answer, or one that is no JSON. */
   async ask(path: string, request?: ServerRequest): Promise<Reply> {
     const response = await requestServer(this.#address + path, request)
-    const lead = Date.now() - Date.parse(response.headers.get('Date') ?? '')
-    this.#clockLeadMs = Math.abs(lead) > MIN_CLOCK_DIFFERENCE_MS ? lead : 0
     const answer: unknown = await response.json()
     return { ...(answer as Omit<Reply, 'ok'>), ok: response.ok }
-  }
-
-  /** What this computer's clock showed at a time of the server. */
-  localTimeAt(serverTime: string): string {
-    return new Date(Date.parse(serverTime) + this.#clockLeadMs).toISOString()
   }
 
   isReachable(): Promise<boolean> {

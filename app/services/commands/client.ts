@@ -168,8 +168,7 @@ export class DesktopCentralClient {
       return { commandId, success: true, replayed: true, status: 'APPLIED' }
     }
     try {
-      const issuedAt = this.#central.localTimeAt(command.issuedAt)
-      const targetUserId = resetPassword({ ...command, issuedAt }, this.#company.keys.resetSecret)
+      const targetUserId = resetPassword(command, this.#company.keys.resetSecret)
       this.#withLocalDatabase((file) => recordProcessed(file, command, targetUserId))
       console.log(`[RemoteCommands] ${command.targetUsername} has a new password.`)
       await this.#report({ commandId, status: 'APPLIED', targetUserId })

@@ -14,7 +14,7 @@ const FAULTS = {
 
 /**
  * Sets the new password of the user whom a command names, and returns the user's id. If it throws, nothing
- * has changed. `issuedAt` must be a time of this computer's clock.
+ * has changed.
  */
 export function resetPassword(command: PasswordResetClaims, secret: string | undefined): string {
   if (!secret) throw new Error('The installation has no reset secret.')
