@@ -1,15 +1,14 @@
 /** Lets users who have forgotten their password choose a new one by a link, from an e-mail or the console of the server. */
 import { PRIMARY_ADMIN_ID } from '../../core/administrators.ts'
-import { nowUtc } from '../../core/dates.ts'
 import { normalizeLogin, textOf } from '../../core/text.ts'
 import { logAudit } from '../audit/recorder.ts'
 import { type Db, db, onBothFiles } from '../db/connections.ts'
-import { insertRow } from '../db/rows.ts'
+import { insertRow, updateRow } from '../db/rows.ts'
 import { Refusal } from '../http/refusal.ts'
 import { findAccount, inPlatformFile } from './accounts.ts'
 import { isRecent } from './lockout.ts'
 import { type Addressee, resetLink, sendResetLink } from './mail.ts'
-import { generateId, generateToken, hashPassword, sha256, withNewHash } from './passwords.ts'
+import { generateId, generateToken, passwordColumns, sha256, withNewHash } from './passwords.ts'
 import { endSessions, fileOfUser } from './sessions.ts'
 import { primaryAdminNames } from './signIn.ts'
 
@@ -142,20 +141,9 @@ export function resetPasswordInBackground(
 /** Sets a new password with a valid link, and ends all sessions of the account. */
 export function resetPassword(token: unknown, newPassword: unknown): { success: true } {
   const { file, reset, password } = readReset(token, newPassword)
-  const hash = hashPassword(password)
+  const changes = passwordColumns(password)
   db.transaction(() => {
-    onBothFiles(
-      (each) =>
-        each.run(
-          `UPDATE users SET password_hash = ?, password_changed_at = ?, failed_login_attempts = 0, locked_until = NULL,
-           updated_at = datetime('now')
-         WHERE id = ?`,
-          hash,
-          nowUtc(),
-          reset.user_id,
-        ),
-      file,
-    )
+    onBothFiles((each) => updateRow('users', reset.user_id, changes, each), file)
     file.run(`UPDATE password_resets SET used_at = datetime('now') WHERE id = ?`, reset.id)
     endSessions({ userId: reset.user_id })
   })

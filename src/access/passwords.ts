@@ -8,6 +8,7 @@ import {
   timingSafeEqual,
 } from 'node:crypto'
 import { promisify } from 'node:util'
+import { nowUtc } from '../../core/dates.ts'
 import { withoutDirectionMarks } from '../../core/text.ts'
 
 const KEY_BYTES = 64
@@ -23,6 +24,14 @@ export function hashPassword(password: string): string {
   const salt = freshSalts.get(typed) ?? randomBytes(16).toString('hex')
   return `${salt}:${deriveKey(typed, salt).toString('hex')}`
 }
+
+/** The columns of a user to write with a new password, which also unlocks the account. */
+export const passwordColumns = (password: string) => ({
+  password_hash: hashPassword(password),
+  password_changed_at: nowUtc(),
+  failed_login_attempts: 0,
+  locked_until: null,
+})
 
 /** Passwords pasted from a chat may contain invisible direction marks, which no user can type. */
 const withoutInvisibleMarks = (password: string): string => withoutDirectionMarks(password) || password

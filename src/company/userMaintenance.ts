@@ -1,9 +1,8 @@
-import { nowUtc } from '../../core/dates.ts'
 import { normalizeLogin, textOf } from '../../core/text.ts'
 import { isUserName } from '../../core/users.ts'
 import { effectiveStatus } from '../access/accounts.ts'
 import { healTenantToCentral } from '../access/companyCopies.ts'
-import { generateId, hashPassword, sha256 } from '../access/passwords.ts'
+import { generateId, hashPassword, passwordColumns, sha256 } from '../access/passwords.ts'
 import { ACCOUNT_DISABLED, endSessions } from '../access/sessions.ts'
 import { auditChange } from '../audit/changes.ts'
 import { auditBy } from '../audit/recorder.ts'
@@ -172,17 +171,11 @@ function localEmail(companyId: string, username: string): string {
 const isPassword = (value: unknown): value is string =>
   typeof value === 'string' && value.length >= MIN_PASSWORD_LENGTH
 
-/** A new password also unlocks the account. */
-function changedPassword(sent: unknown) {
+function changedPassword(sent: unknown): Partial<ReturnType<typeof passwordColumns>> {
   const password = typeof sent === 'string' && !sent.trim() ? undefined : sent
   if (password === undefined || password === null) return {}
   if (!isPassword(password)) throw new Refusal('كلمة المرور الجديدة يجب أن لا تقل عن 6 أحرف.')
-  return {
-    password_hash: hashPassword(password),
-    password_changed_at: nowUtc(),
-    failed_login_attempts: 0,
-    locked_until: null,
-  }
+  return passwordColumns(password)
 }
 
 function assignRole(userId: string, role: CompanyRole | undefined): void {

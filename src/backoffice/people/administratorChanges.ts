@@ -1,7 +1,7 @@
 import { isPrimary } from '../../../core/administrators.ts'
 import { temporaryPasswordFault } from '../../../core/commands/commands.ts'
 import { normalizeLogin, textOf } from '../../../core/text.ts'
-import { generateId, hashPassword } from '../../access/passwords.ts'
+import { generateId, hashPassword, passwordColumns } from '../../access/passwords.ts'
 import { endSessions } from '../../access/sessions.ts'
 import { insertRow, updateRow } from '../../db/rows.ts'
 import type { Ctx } from '../../http/context.ts'
@@ -157,11 +157,8 @@ export function changeAdminPassword(ctx: Ctx) {
     admin,
     'لا يمكن تغيير كلمة مرور المسؤول العام الرئيسي إلا بواسطة المسؤول العام نفسه.',
   )
-  const password_hash = hashPassword(readNewPassword(ctx))
-
-  changeAccount((file) =>
-    updateRow('users', admin.id, { password_hash, failed_login_attempts: 0, locked_until: null }, file),
-  )
+  const changes = passwordColumns(readNewPassword(ctx))
+  changeAccount((file) => updateRow('users', admin.id, changes, file))
   endSessions({ userId: admin.id })
   record(ctx, admin.id, 'SUPER_ADMIN_PASSWORD_CHANGE', {
     module: 'SECURITY',

@@ -1,7 +1,6 @@
-import { nowUtc } from '../../../core/dates.ts'
 import { textOf } from '../../../core/text.ts'
 import { isRecent } from '../../access/lockout.ts'
-import { generateSecureTemporaryPassword, hashPassword, withNewHash } from '../../access/passwords.ts'
+import { generateSecureTemporaryPassword, passwordColumns, withNewHash } from '../../access/passwords.ts'
 import { endSessions } from '../../access/sessions.ts'
 import { updateRow } from '../../db/rows.ts'
 import type { Ctx } from '../../http/context.ts'
@@ -39,14 +38,7 @@ export function generateUserTemporaryPassword(ctx: Ctx, user: PlatformUserDetail
 }
 
 function setTemporaryPassword(ctx: Ctx, user: PlatformUserDetails, tempPassword: string) {
-  const generatedAt = nowUtc()
-  const changes = {
-    password_hash: hashPassword(tempPassword),
-    password_changed_at: generatedAt,
-    must_change_password: 1,
-    failed_login_attempts: 0,
-    locked_until: null,
-  }
+  const changes = { ...passwordColumns(tempPassword), must_change_password: 1 }
   changeAccount((file) => updateRow('users', user.id, changes, file))
   endSessions({ userId: user.id })
   const remoteCommandQueued = sendToWorkstations(ctx, user, tempPassword)
@@ -73,7 +65,7 @@ function setTemporaryPassword(ctx: Ctx, user: PlatformUserDetails, tempPassword:
     success: true,
     userId: user.id,
     tempPassword,
-    generatedAt,
+    generatedAt: changes.password_changed_at,
     mustChangePassword: true,
     message: 'تم إنشاء كلمة المرور المؤقتة بنجاح وتحديث السجلات وإلغاء الجلسات السابقة.',
     /** False if the workstations get no command; the password is then valid on this server only. */

@@ -2,7 +2,7 @@ import { nowUtc } from '../../../core/dates.ts'
 import { normalizeLogin, optionalText, textOf } from '../../../core/text.ts'
 import { hasData } from '../../access/companies.ts'
 import { startBooks } from '../../access/companyCopies.ts'
-import { hashPassword } from '../../access/passwords.ts'
+import { hashPassword, passwordColumns } from '../../access/passwords.ts'
 import { endSessions } from '../../access/sessions.ts'
 import type { Company } from '../../access/types.ts'
 import { newRowId } from '../../db/codes.ts'
@@ -78,14 +78,8 @@ export function assertNewPassword(ctx: Ctx): void {
   assertLongEnough(ctx.body.newPassword, 'يجب ألا تقل كلمة المرور الجديدة عن 8 أحرف.')
 }
 
-/** Also unlocks an account that failed sign-ins have locked. */
 export function resetUserPassword(ctx: Ctx, user: PlatformUserDetails) {
-  const changes = {
-    password_hash: hashPassword(ctx.body.newPassword as string),
-    password_changed_at: nowUtc(),
-    failed_login_attempts: 0,
-    locked_until: null,
-  }
+  const changes = passwordColumns(ctx.body.newPassword as string)
   changeAccount((file) => updateRow('users', user.id, changes, file))
   endSessions({ userId: user.id })
   record(ctx, user, {

@@ -1,5 +1,5 @@
 import { textOf } from '../../../core/text.ts'
-import { hashPassword, verifyPassword, withKeys, withNewHash } from '../../access/passwords.ts'
+import { passwordColumns, verifyPassword, withKeys, withNewHash } from '../../access/passwords.ts'
 import { updateRow } from '../../db/rows.ts'
 import { insertIfMissing } from '../../db/schema.ts'
 import type { Row } from '../../db/sql.ts'
@@ -91,7 +91,7 @@ function replacePassword(ctx: Ctx, current: string, next: string): PasswordChang
   if (!copies.some(isCurrentPasswordOf)) throw new Refusal('كلمة المرور الحالية غير صحيحة.')
 
   const sessionsRevoked = sessionsOf(account.id).length
-  storePassword(account, hashPassword(next))
+  storePassword(account, passwordColumns(next))
   logChange(`done for ${account.id}, ${sessionsRevoked} sessions ended`)
   auditAdministratorAction(ctx, {
     action: 'SUPER_ADMIN_PASSWORD_CHANGE',
@@ -114,11 +114,10 @@ function replacePassword(ctx: Ctx, current: string, next: string): PasswordChang
 }
 
 /** Writes the password to both files, adds the account where it is missing, and deletes its sessions. */
-function storePassword(account: AccountRow, hash: string): void {
+function storePassword(account: AccountRow, changes: ReturnType<typeof passwordColumns>): void {
   const { id } = account
   changeAccount((file) => {
     insertIfMissing(file, 'users', { ...account, status: account.status || 'ACTIVE' })
-    const changes = { password_hash: hash, failed_login_attempts: 0, locked_until: null }
     updateRow('users', id, changes, file)
     file.run('DELETE FROM sessions WHERE user_id = ?', id)
   })
@@ -127,6 +126,7 @@ function storePassword(account: AccountRow, hash: string): void {
   const [stored, ...copies] = readBothFiles(
     (file) => file.get('SELECT password_hash FROM users WHERE id = ?', id)?.password_hash,
   )
+  const hash = changes.password_hash
   if (stored !== hash)
     throw new Refusal('فشل تأكيد حفظ كلمة المرور الجديدة في قاعدة البيانات المركزية.', { status: 500 })
   if (copies.some((copy) => copy !== hash))
