@@ -1,10 +1,10 @@
-import { numberOrZero, safeAdd } from '../../core/numbers.ts'
+import { numberOrZero } from '../../core/numbers.ts'
 import { textOf } from '../../core/text.ts'
 import { db } from '../db/connections.ts'
 import { and, containing, type SqlClause } from '../db/sql.ts'
 import { ensureLinkedAccount } from '../ledger/chart/linked.ts'
 import { getEffectiveFiscalYear } from '../ledger/fiscal/context.ts'
-import { balancesNotBroughtForward, customerAdvances } from '../ledger/fiscal/earlierYears.ts'
+import { debtsOf } from '../ledger/fiscal/earlierYears.ts'
 import { computePartnerBalancesForFy } from '../ledger/fiscal/maps.ts'
 import type { Party, PartyKind } from './kinds.ts'
 
@@ -53,22 +53,20 @@ function readParties(companyId: string, kind: PartyKind, condition?: SqlClause):
 
 function withBalances(
   companyId: string,
-  { yearBalances }: PartyKind,
+  { yearBalances, holder }: PartyKind,
   parties: Party[],
   accountId?: string,
 ): Party[] {
   const year = getEffectiveFiscalYear(companyId)
   const ofYear = year && computePartnerBalancesForFy(companyId, year, accountId)[yearBalances]
-  const left = year && balancesNotBroughtForward(year, accountId ? [accountId] : undefined)[yearBalances]
-  const ids = accountId ? parties.map(({ id }) => id) : undefined
-  const advances = year && yearBalances === 'customerBalanceMap' ? customerAdvances(year, ids) : undefined
+  const debts = year && debtsOf(year, holder, accountId ? parties.map(({ id }) => id) : undefined)
   return parties.map((party) => {
     const balance = ofYear ? (ofYear.get(party.id) ?? 0) : party.balance
     return {
       ...party,
       raw_balance: numberOrZero(party.balance),
       balance,
-      owed: safeAdd(balance, left?.get(party.id), advances?.get(party.id)),
+      owed: debts ? (debts.get(party.id) ?? 0) : balance,
     }
   })
 }

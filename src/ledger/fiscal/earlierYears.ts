@@ -1,4 +1,6 @@
-import { safeAdd } from '../../../core/numbers.ts'
+import { sum } from '../../../core/aggregates.ts'
+import { round } from '../../../core/numbers.ts'
+import { companyDecimals } from '../../company/localization.ts'
 import { db } from '../../db/connections.ts'
 import { and, inList } from '../../db/sql.ts'
 import { accountMovements } from '../journal/days.ts'
@@ -49,10 +51,6 @@ export function movementsNotBroughtForward(
 
 const NONE: Movement = { debit: 0, credit: 0 }
 
-/** Balances of customers and suppliers from a year's entries, only for the holders of the given accounts. */
-export const bookedBalances = (year: FiscalYear, accountIds: readonly string[]): PartnerBalances =>
-  partnerBalances(year.company_id, accountMovements(year.company_id, { year, accountIds }), accountIds)
-
 /**
  * Balances of customers and suppliers from earlier years that this year's opening entries leave out. Parties
  * without such a balance are missing.
@@ -62,35 +60,42 @@ export function balancesNotBroughtForward(year: FiscalYear, accountIds?: readonl
   return partnerBalances(year.company_id, moved, [...moved.keys()])
 }
 
+const PARTY_ACCOUNTS = {
+  supplier: 'SELECT id, company_id, account_id FROM suppliers',
+  // In older files, customers of the same name may share an account for advance payments. It then counts for none of them.
+  customer: `SELECT id, company_id, account_id FROM customers
+    UNION ALL SELECT id, company_id, advance_account_id FROM customers customer
+    WHERE NOT EXISTS (SELECT 1 FROM customers
+      WHERE advance_account_id = customer.advance_account_id AND id <> customer.id)`,
+}
+
 /**
- * The balance of each customer's own account for advance payments, which reduces what the customer owes. In older files,
- * customers of the same name may share such an account. It then counts for none of them.
+ * What each customer has to pay, less advance payments, or what the company has to pay each supplier. This includes balances
+ * of earlier years that this year's opening entries leave out.
  */
-export function customerAdvances(year: FiscalYear, customerIds?: readonly string[]): Map<string, number> {
+export function debtsOf(
+  year: FiscalYear,
+  party: 'customer' | 'supplier',
+  ids?: readonly string[],
+): Map<string, number> {
   const { company_id } = year
   const { sql, params } = and(
-    { sql: "company_id = ? AND advance_account_id <> ''", params: [company_id] },
-    customerIds && inList('id', customerIds),
+    { sql: "company_id = ? AND account_id <> ''", params: [company_id] },
+    ids && inList('id', ids),
   )
-  const owners = new Map(
-    db
-      .all<{ id: string; accountId: string }>(
-        `SELECT id, advance_account_id AS accountId FROM customers customer
-         WHERE ${sql} AND NOT EXISTS (SELECT 1 FROM customers
-           WHERE advance_account_id = customer.advance_account_id AND id <> customer.id)`,
-        ...params,
-      )
-      .map(({ id, accountId }) => [accountId, id]),
+  const accounts = db.all<{ id: string; account_id: string }>(
+    `SELECT id, account_id FROM (${PARTY_ACCOUNTS[party]}) WHERE ${sql}`,
+    ...params,
   )
-  const accountIds = [...owners.keys()]
-  const movements = [
-    ...accountMovements(company_id, { year, accountIds }),
-    ...movementsNotBroughtForward(year, accountIds),
-  ]
-  const balances = new Map<string, number>()
-  for (const [accountId, { debit, credit }] of movements) {
-    const id = owners.get(accountId) as string
-    balances.set(id, safeAdd(balances.get(id), debit, -credit))
+  const accountIds = ids && accounts.map(({ account_id }) => account_id)
+  const ofYear = accountMovements(company_id, { year, accountIds })
+  const left = movementsNotBroughtForward(year, accountIds)
+  const decimals = companyDecimals(company_id)
+  const debts = new Map<string, number>()
+  for (const { id, account_id } of accounts) {
+    const moved = [ofYear.get(account_id) ?? NONE, left.get(account_id) ?? NONE]
+    const debit = sum(moved, 'debit', 6) - sum(moved, 'credit', 6)
+    debts.set(id, round((debts.get(id) ?? 0) + (party === 'customer' ? debit : -debit), decimals))
   }
-  return balances
+  return debts
 }

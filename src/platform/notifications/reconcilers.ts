@@ -9,11 +9,7 @@ import { hasTable } from '../../db/schema.ts'
 import { inList } from '../../db/sql.ts'
 import { environmentInForce } from '../../einvoice/settings.ts'
 import { getActiveFiscalYearRecord } from '../../ledger/fiscal/context.ts'
-import {
-  balancesNotBroughtForward,
-  bookedBalances,
-  customerAdvances,
-} from '../../ledger/fiscal/earlierYears.ts'
+import { debtsOf } from '../../ledger/fiscal/earlierYears.ts'
 import { quantitiesLeftBehind } from '../../stock/leftBehind.ts'
 import { KEEPS_STOCK } from '../../stock/products/lowStock.ts'
 import { currentStockSql } from '../../stock/reading.ts'
@@ -268,30 +264,18 @@ function filedDifferently(companyId: string): Notice[] {
  */
 function limitToDebt(companyId: string, party: Dues['party'], invoices: readonly DueInvoice[]): DueInvoice[] {
   const year = getActiveFiscalYearRecord(companyId)
-  if (!year || invoices.every(({ party_id }) => !party_id)) return [...invoices]
-  const accountIds = accountsOf(party, invoices)
   const partyIds = invoices.flatMap(({ party_id }) => party_id ?? [])
-  const balances = [
-    bookedBalances(year, accountIds)[`${party}BalanceMap`],
-    balancesNotBroughtForward(year, accountIds)[`${party}BalanceMap`],
-    ...(party === 'customer' ? [customerAdvances(year, partyIds)] : []),
-  ]
-  const left = new Map<string, number>()
+  if (!year || partyIds.length === 0) return [...invoices]
+  const debts = debtsOf(year, party, partyIds)
   const limitToOwed = (invoice: DueInvoice): DueInvoice => {
     const { party_id: id } = invoice
     if (!id) return invoice
-    const owed = left.get(id) ?? safeAdd(...balances.map((ofParties) => ofParties.get(id)))
+    const owed = debts.get(id) ?? 0
     const remaining = Math.min(invoice.remaining, owed)
-    left.set(id, safeAdd(owed, -remaining))
+    debts.set(id, safeAdd(owed, -remaining))
     return { ...invoice, remaining }
   }
   return invoices.map(limitToOwed).filter(({ remaining }) => remaining > 0)
-}
-
-function accountsOf(party: Dues['party'], invoices: readonly DueInvoice[]): string[] {
-  const parties = inList('id', [...new Set(invoices.flatMap(({ party_id }) => party_id ?? []))])
-  const sql = `SELECT account_id AS id FROM ${party}s WHERE account_id <> '' AND ${parties.sql}`
-  return db.all<{ id: string }>(sql, ...parties.params).map(({ id }) => id)
 }
 
 export function reconcileAccounting(companyId: string): void {

@@ -1,11 +1,9 @@
-import { sum } from '../../../core/aggregates.ts'
 import { isPosted, isVoid } from '../../../core/invoiceStates.ts'
 import { round } from '../../../core/numbers.ts'
 import { getCompanyLocalizationConfig } from '../../company/localization.ts'
 import { findOwned } from '../../db/owned.ts'
 import { fiscalYears } from '../../ledger/fiscal/context.ts'
-import { customerAdvances, movementsNotBroughtForward } from '../../ledger/fiscal/earlierYears.ts'
-import { accountMovements } from '../../ledger/journal/days.ts'
+import { debtsOf } from '../../ledger/fiscal/earlierYears.ts'
 import type { Invoice } from '../invoices/invoices.ts'
 import type { TradingParty } from '../parties.ts'
 import type { TradeSide } from '../sides.ts'
@@ -23,12 +21,7 @@ export function creditFor(side: TradeSide, invoice: Invoice): number {
   const [year] = fiscalYears(company_id)
   if (!party?.account_id || !year) return 0
 
-  const accountIds = [party.account_id]
-  const ofYear = accountMovements(company_id, { year, accountIds }).values()
-  const moved = [...ofYear, ...movementsNotBroughtForward(year, accountIds).values()]
-  const debit = sum(moved, 'debit', 6) - sum(moved, 'credit', 6)
-  const owed =
-    side.name === 'sales' ? debit + (customerAdvances(year, [party.id]).get(party.id) ?? 0) : -debit
+  const owed = debtsOf(year, side.party, [party.id]).get(party.id) ?? 0
 
   // A draft is not booked yet, so all open invoices come before it.
   const thisAndLater = isPosted(invoice) ? openAmount(side, party.id, invoice) : 0
