@@ -279,6 +279,9 @@ it('accepts a fractional opening quantity for a new product, in the chosen wareh
   await page.fill('#prod-stock', '20.5')
   await page.selectOption('#prod-opening-warehouse', { label: 'مخزن الفرع' })
   await press('حفظ المنتج')
+  await dialog().getByText('اختر للرصيد الافتتاحي أحد المستودعات المحددة أعلاه.').waitFor()
+  await dialog().getByLabel('مخزن الفرع').check()
+  await press('حفظ المنتج')
   await rowOf('غراء').getByText('مخزن الفرع (20.5)').waitFor()
 })
 

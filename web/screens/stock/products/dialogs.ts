@@ -22,7 +22,10 @@ import {
   openForm,
   readFields,
   refused,
+  refusedField,
   render,
+  selectField,
+  selectOptions,
   showToast,
   suspendDialog,
   valueBeforeScan,
@@ -30,7 +33,7 @@ import {
 import { addMembers } from '../../../shell/modules.ts'
 import { withRight } from '../../../shell/session.ts'
 import { assertFiscalYearModifiable } from '../../fiscal/model.ts'
-import { withoutInactive } from '../activeRecords.ts'
+import { usualWarehouse, withoutInactive } from '../activeRecords.ts'
 import { stockChanged } from '../changes.ts'
 import { formatProductUnit } from '../units.ts'
 import {
@@ -44,7 +47,6 @@ import {
   warehouseChecklist,
 } from './form.ts'
 import { correctionButton, loadOpeningGoods } from './opening.ts'
-import { openingWarehouseField, withOpeningWarehouseFirst } from './openingWarehouse.ts'
 
 const PATH = 'tenant/products'
 
@@ -82,7 +84,17 @@ async function openAddProductModal(): Promise<void> {
           least: 0,
           value: '0',
         })}
-        ${openingWarehouseField(openWarehouses)}
+        ${
+          openWarehouses.length > 1 &&
+          selectField({
+            id: 'prod-opening-warehouse',
+            label: 'مستودع الرصيد الافتتاحي',
+            options: selectOptions(openWarehouses, {
+              stored: usualWarehouse(openWarehouses)?.id,
+              none: '-- اختر المستودع --',
+            }),
+          })
+        }
         ${inputField({ id: 'prod-opening-date', label: 'تاريخ الرصيد الافتتاحي', type: 'date', value: getLocalToday() })}
         ${inputField({ id: 'prod-min', label: 'حد الطلب الأدنى', type: 'amount', least: 0, step: 1, value: '5' })}
         ${approvalField({
@@ -98,19 +110,18 @@ async function openAddProductModal(): Promise<void> {
       form.addEventListener('scan', moveScanToBarcode)
     },
     onSubmit: (fields) => {
-      const ticked = tickedWarehouses('prod-wh-item', fields)
-      const hasStock = numberOrZero(fields['prod-stock']) > 0
-      const warehouse_ids = hasStock
-        ? withOpeningWarehouseFirst(ticked, fields['prod-opening-warehouse'], openWarehouses)
-        : ticked
-      if ('ok' in warehouse_ids) return warehouse_ids
+      const { 'prod-stock': stock_quantity, 'prod-opening-warehouse': opening = '' } = fields
+      const isTicked = tickedWarehouses('prod-wh-item', fields).includes(opening)
+      if (numberOrZero(stock_quantity) > 0 && openWarehouses.length > 1 && !isTicked)
+        return refusedField('prod-opening-warehouse', 'اختر للرصيد الافتتاحي أحد المستودعات المحددة أعلاه.')
       return callApi<ProductAnswer>('POST', PATH, {
         ...readProductForm('prod', fields),
         category: null,
-        stock_quantity: fields['prod-stock'],
+        stock_quantity,
+        opening_warehouse_id: opening,
         opening_date: fields['prod-opening-date'] || getLocalToday(),
         txPassword: fields['prod-txpassword'],
-        ...(warehouses && { warehouse_ids }),
+        ...sentWarehouses(warehouses, 'prod-wh-item', fields),
       })
     },
     done: 'تمت إضافة المنتج بنجاح.',
