@@ -93,26 +93,29 @@ const RULES: Readonly<Record<string, readonly Rule[]>> = {
     { order: 60, section: 'OPERATING_EXPENSES_ADMIN' },
   ],
   ASSET: [
-    { order: 220, section: 'ACCUMULATED_DEPRECIATION', is_contra: 1, name: /(مجمع|مخصص) إهلاك/ },
-    { order: 210, section: 'FIXED_ASSETS', code: /^11/, category: /^(NON_CURRENT|FIXED)_ASSET$/ },
     // These codes take precedence over names: a customer's name can contain "bank", and a warehouse's name
     // "cash".
     { order: 120, section: 'TRADE_RECEIVABLES', code: /^122/ },
     { order: 130, section: 'INVENTORY', code: /^123/ },
+    { order: 220, section: 'ACCUMULATED_DEPRECIATION', is_contra: 1, name: /(مجمع|مخصص) إهلاك/ },
+    { order: 210, section: 'FIXED_ASSETS', code: /^11/, category: /^(NON_CURRENT|FIXED)_ASSET$/ },
     {
       order: 110,
       section: 'CASH_AND_EQUIVALENTS',
       code: /^121/,
       category: /^(CASH|BANK)$/,
+      // "Cheques under collection - National Bank" is no money yet.
+      name: /^(?!.*(شيكات|أوراق قبض)).*(نقدية|بنك|خزينة)/s,
     },
-    // Group 121 holds all money. Accounts beside it, such as "Cheques under collection - National Bank", hold none yet.
-    { order: 110, section: 'CASH_AND_EQUIVALENTS', name: /نقدية|بنك|خزينة/, and: { code: /^(?!12)/ } },
     { order: 120, section: 'TRADE_RECEIVABLES', name: /مدينون|عملاء/ },
     { order: 130, section: 'INVENTORY', name: /مخزون|بضاعة/ },
     { order: 140, section: 'PREPAID_EXPENSES', code: /^124/, name: /مدفوعة مقدماً|تأمينات/ },
     { order: 150, section: 'OTHER_CURRENT_ASSETS' },
   ],
   LIABILITY: [
+    // The accounts of suppliers, customers and employees, whatever their names.
+    { order: 310, section: 'TRADE_PAYABLES', code: /^231/ },
+    { order: 340, section: 'OTHER_CURRENT_LIABILITIES', code: /^(233001|235)/ },
     {
       order: 220,
       section: 'ACCUMULATED_DEPRECIATION',
@@ -122,7 +125,7 @@ const RULES: Readonly<Record<string, readonly Rule[]>> = {
       is_contra: 1,
     },
     { order: 350, section: 'NON_CURRENT_LIABILITIES', code: /^22/, category: /^NON_CURRENT_LIABILITY$/ },
-    { order: 310, section: 'TRADE_PAYABLES', code: /^231/, name: /دائنون|موردين|موردون/ },
+    { order: 310, section: 'TRADE_PAYABLES', name: /دائنون|موردين|موردون/ },
     { order: 320, section: 'TAXES_PAYABLE', code: /^23300[23]/, name: /ضريبة|زكاة/ },
     { order: 330, section: 'SHORT_TERM_LOANS', code: /^232/, name: /قروض قصيرة/ },
     { order: 340, section: 'OTHER_CURRENT_LIABILITIES' },
@@ -134,7 +137,7 @@ const RULES: Readonly<Record<string, readonly Rule[]>> = {
   ],
 }
 
-/** The default statement line of an account, by its own properties alone. */
+/** The default statement line of an account. */
 export function classifyAccount(account: Described): AccountClassification {
   const marks = {
     code: textOf(account.code),
@@ -178,43 +181,15 @@ const codeOf = ({ code, known_as }: PositionedAccount): string => known_as ?? te
 
 const STANDARD_NAMES = new Map(UNIVERSAL_CHART_OF_ACCOUNTS.map(({ code, name_ar }) => [code, name_ar]))
 
-const lineOf = ({ section, line_item }: AccountClassification): string => `${section} ${line_item}`
-
-/** The lines of all accounts in a group of the standard chart, that of the group itself first. */
-function linesOfGroup(code: string | null, type: string | null): AccountClassification[] {
-  const group = UNIVERSAL_CHART_OF_ACCOUNTS.filter(
-    (account) => account.code === code && account.type === type,
-  )
-  // Parents come before their children.
-  for (const account of UNIVERSAL_CHART_OF_ACCOUNTS)
-    if (group.some((parent) => parent.code === account.parent_code)) group.push(account)
-  return group.map(classifyAccount)
-}
-
-/**
- * The default statement line of an account in the chart. Accounts of the standard chart keep their line if a company
- * renames them. The name of any other account only chooses among the lines of its group, so a group with a single line
- * decides alone.
- */
-export function classifyInChart<One extends PositionedAccount>(
-  account: One,
-  tree: AccountTree<One>,
-): AccountClassification {
-  const described = describedByPosition(account, tree)
-  const standardName = STANDARD_NAMES.get(codeOf(account))
-  if (standardName) return classifyAccount({ ...described, name_ar: standardName })
-  const ownLine = classifyAccount(described)
-  const parent = tree.parent(account)
-  const lines = parent ? linesOfGroup(describedByPosition(parent, tree).code, account.type) : []
-  return lines.some((line) => lineOf(line) === lineOf(ownLine)) ? ownLine : (lines[0] ?? ownLine)
-}
-
 /**
  * Returns the account with the code and category that its position in the chart implies. If the account or
  * one of its groups has been moved, it gets a code of the new group and that group's category. Cash and bank
- * accounts keep their category.
+ * accounts keep their category. Accounts of the standard chart have their standard name, whatever a company calls them.
  */
-function describedByPosition<One extends PositionedAccount>(account: One, tree: AccountTree<One>): One {
+export function describedByPosition<One extends PositionedAccount>(
+  account: One,
+  tree: AccountTree<One>,
+): One {
   const [top = account, ...below] = [...tree.path(account)].reverse()
   let group = top
   let described = top
@@ -226,5 +201,5 @@ function describedByPosition<One extends PositionedAccount>(account: One, tree: 
     described = { ...one, code, category: keepsCategory ? one.category : described.category }
     group = one
   }
-  return described
+  return { ...described, name_ar: STANDARD_NAMES.get(codeOf(account)) ?? account.name_ar }
 }

@@ -40,10 +40,10 @@ it('classifies accounts by code, category and name, in this order', () => {
     ['ASSET', '119000', 'مجمع الإهلاك', 'ACCUMULATED_DEPRECIATION', 220, 1],
     ['ASSET', '122000001', 'بنك الدلتا', 'TRADE_RECEIVABLES', 120, 0],
     ['ASSET', '123001', 'مخزن خزينة الفرع', 'INVENTORY', 130, 0],
-    ['ASSET', '1030', 'بنك الدلتا', 'CASH_AND_EQUIVALENTS', 110, 0],
-    ['ASSET', '127', 'شيكات تحت التحصيل - بنك الدلتا', 'OTHER_CURRENT_ASSETS', 150, 0],
+    ['ASSET', '125', 'بنك الدلتا', 'CASH_AND_EQUIVALENTS', 110, 0],
     ['LIABILITY', '221000', 'مخصص', 'ACCUMULATED_DEPRECIATION', 220, 1],
     ['LIABILITY', '222', 'قرض', 'NON_CURRENT_LIABILITIES', 350, 0],
+    ['LIABILITY', '233001001', 'دفعات مقدمة - بيت الزكاة', 'OTHER_CURRENT_LIABILITIES', 340, 0],
     ['LIABILITY', '234', 'موردون ضريبة', 'TRADE_PAYABLES', 310, 0],
     ['EQUITY', '212', 'خسائر مرحلة', 'RETAINED_EARNINGS', 420, 1],
     ['EQUITY', '212', 'أرباح مرحلة', 'RETAINED_EARNINGS', 420, 0],
@@ -136,7 +136,7 @@ describe('the mappings of a company', () => {
     updateAccount(ctx, deposits, { parent_id: group('121'), is_posting: false })
     updateAccount(ctx, box, { parent_id: group('12') })
     assert.deepEqual(await sectionsOf(), [
-      'INVENTORY',
+      'PREPAID_EXPENSES',
       'CASH_AND_EQUIVALENTS',
       'CASH_AND_EQUIVALENTS',
       'CASH_AND_EQUIVALENTS',
@@ -153,20 +153,15 @@ describe('the mappings of a company', () => {
     updateAccount(ctx, money ?? '', { code: '121' })
   })
 
-  it("follow the group of a company's own account, whose name only chooses among the lines of that group", async () => {
+  it("follow the names of a company's own accounts", async () => {
     const cases = [
-      ['127', 'ASSET', 'شيكات تحت التحصيل - البنك الأهلي', 'OTHER_CURRENT_ASSETS'],
-      ['125', 'ASSET', 'عهدة شراء بضاعة', 'OTHER_CURRENT_ASSETS'],
-      ['121', 'ASSET', 'CIB', 'CASH_AND_EQUIVALENTS'],
-      ['111', 'ASSET', 'مباني الخزينة الرئيسية', 'FIXED_ASSETS'],
-      ['325', 'EXPENSE', 'إعلانات', 'OPERATING_EXPENSES_SELLING'],
-      ['329', 'EXPENSE', 'أدوات مكتب البيع', 'OPERATING_EXPENSES_ADMIN'],
-      ['411', 'REVENUE', 'مردودات مبيعات الجيزة', 'SALES_RETURNS'],
-      ['411', 'REVENUE', 'مبيعات الجيزة', 'OPERATING_REVENUE'],
+      ['111', 'ASSET', 'مجمع إهلاك السيارات', 'ACCUMULATED_DEPRECIATION'],
+      ['22', 'LIABILITY', 'مخصص إهلاك المعدات', 'ACCUMULATED_DEPRECIATION'],
+      ['12', 'ASSET', 'شيكات تحت التحصيل - البنك الأهلي', 'OTHER_CURRENT_ASSETS'],
     ] as const
     for (const [group, type, name_ar, section] of cases) {
       const parent_id = getAccountByCode(COMPANY, group)?.id
-      const { id } = createAccount(ctx, { code: `${group}77${name_ar.length}`, name_ar, type, parent_id })
+      const { id } = createAccount(ctx, { code: `${group}77`, name_ar, type, parent_id })
       assert.equal((await listed(id))?.section, section, name_ar)
     }
   })
