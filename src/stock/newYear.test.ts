@@ -2,20 +2,16 @@
 import assert from 'node:assert/strict'
 import { beforeEach, it } from 'node:test'
 import { sum } from '../../core/aggregates.ts'
-import { assertBooksAgree, assertStockAgrees } from '../../tests/books.ts'
+import { assertStockAgrees } from '../../tests/books.ts'
 import { addYear } from '../../tests/fiscal.ts'
 import { COMPANY, ctxOf } from '../../tests/harness.ts'
 import { settings } from '../company/settings.ts'
 import { db } from '../db/connections.ts'
 import { v88 } from '../db/migrations/088_costs_of_each_year.ts'
 import { insertRow } from '../db/rows.ts'
-import { getKnownAccount } from '../ledger/chart/accounts.ts'
 import { seedDefaultAccounts } from '../ledger/chart/template.ts'
 import { type FiscalYear, getFiscalYear, VIEWED_YEAR } from '../ledger/fiscal/context.ts'
-import { generateFiscalYearPeriods } from '../ledger/fiscal/generation.ts'
 import { computeAccountMovementsMapForFy } from '../ledger/fiscal/maps.ts'
-import { accountMovements } from '../ledger/journal/days.ts'
-import { movementsIn, reportScope } from '../ledger/journal/scope.ts'
 import { reconcileLowStock } from '../platform/notifications/reconcilers.ts'
 import { createDocument } from './documents/drafts.ts'
 import { postDocument } from './documents/posting.ts'
@@ -154,76 +150,6 @@ it('a receipt is opening stock for new products, and for goods left from the pre
   assert.deepEqual(receive('2027-01-05', 2).booked, [2, 0])
   assert.deepEqual(receive('2027-01-06', 4).booked, [3, 1], 'more than the previous year has left')
   assert.deepEqual(receive('2027-01-07').booked, owed, 'everything was already received')
-})
-
-it('a receipt is split again when later documents change what the previous year has left', () => {
-  /**
-   * Returns a function for the pieces that receipts of the second year have credited to capital and to suppliers since
-   * now.
-   */
-  const watch = () => {
-    const accounts = ['211000', '2310000'].map(changesOf)
-    return () => accounts.map((changes) => 0 - (changes()[1] ?? 0) / 10)
-  }
-  const worthInAllYears = () => {
-    const id = getKnownAccount(COMPANY, '123000')?.id ?? ''
-    const all = movementsIn(COMPANY, reportScope(COMPANY, { allYears: true }), { accountIds: [id] }).get(id)
-    return (all?.debit ?? 0) - (all?.credit ?? 0)
-  }
-  const late = (docType: string, quantity: number) => write(docType, '2026-12-28', quantity).id
-  const before = worthInAllYears()
-  write('RECEIPT', '2026-06-01', 80)
-  let booked = watch()
-  write('RECEIPT', '2027-01-01', 100)
-  assert.deepEqual(booked(), [80, 20])
-  const delivered = late('FG_RECEIPT', 20)
-  assert.deepEqual(booked(), [100, 0], 'a late delivery in December')
-  assert.equal(worthInAllYears() - before, 1000, 'reports on both years count the goods once')
-  ctx.clientLocalDate = '2026-12-31'
-  reverseDocument(ctx, delivered, '')
-  ctx.clientLocalDate = '2027-01-20'
-  assert.deepEqual(booked(), [80, 20], 'the delivery was reversed')
-  late('FG_RECEIPT', 50)
-  assert.deepEqual(booked(), [100, 0])
-  late('ISSUE', 40)
-  assert.deepEqual(booked(), [90, 10])
-
-  productId = `prd_${++products}`
-  insertRow('products', { id: productId, company_id: COMPANY, name: productId, cost_price: 10 })
-  write('RECEIPT', '2026-06-01', 100)
-  booked = watch()
-  write('RECEIPT', '2027-01-01', 80)
-  write('RECEIPT', '2027-01-15', 20)
-  assert.deepEqual(booked(), [100, 0])
-  late('ISSUE', 20)
-  assert.deepEqual(booked(), [80, 20], 'a late issue in December')
-
-  productId = `prd_${++products}`
-  insertRow('products', { id: productId, company_id: COMPANY, name: productId, cost_price: 10 })
-  write('RECEIPT', '2026-06-01', 100)
-  booked = watch()
-  const mistyped = write('RECEIPT', '2027-01-01', 1000)
-  write('RECEIPT', '2027-01-01', 100)
-  assert.deepEqual(booked(), [100, 1000])
-  reverseDocument(ctx, mistyped.id, '')
-  assert.deepEqual(booked(), [100, 0], 'the receipt with the wrong quantity was reversed')
-  assertBooksAgree()
-  assertStockAgrees()
-})
-
-it('a receipt that is split again leaves closed months unchanged', (t) => {
-  t.after(() => db.run('DELETE FROM accounting_periods'))
-  const [, yearId = ''] = years
-  generateFiscalYearPeriods(ctx, yearId)
-  write('RECEIPT', '2026-06-01', 80)
-  const january = () => accountMovements(COMPANY, { to: '2027-01-31' }).get(capital)?.credit
-  const capital = getKnownAccount(COMPANY, '211000')?.id ?? ''
-  const owners = changesOf('211000')
-  write('RECEIPT', '2027-01-01', 100)
-  const reported = january()
-  db.run("UPDATE accounting_periods SET status = 'CLOSED' WHERE start_date = '2027-01-01'")
-  write('FG_RECEIPT', '2026-12-28', 20)
-  assert.deepEqual([january(), owners()[1]], [reported, -1000])
 })
 
 it('a refusal mentions goods left in the previous year, and a receipt offers them at their old cost', () => {

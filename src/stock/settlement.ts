@@ -12,7 +12,6 @@ import { updateCostsOfMovedGoods } from './cost.ts'
 import { addSaleCost, bookCostChange, dayInYear, type EntryDay, entryLine, openDayIn } from './costChange.ts'
 import { bookDifference, changesByReplacement } from './countedGoods.ts'
 import { resolveWarehouseAccount } from './documents/accounts.ts'
-import { updateReceiptEntries } from './documents/receiptEntries.ts'
 import { hasActiveBill } from './products/activeBills.ts'
 import { addWaitingAmount, isLargeEnoughToBook, takeAmountToBook } from './smallDifferences.ts'
 import {
@@ -57,7 +56,6 @@ registerSettlement(({ years, latestContexts, lastMove }) => {
   for (const ctx of latestContexts.values()) updateCostsOfMovedGoods(ctx, lastMove)
   bookChangesByReplacement()
   years.forEach(settle)
-  updateReceiptEntries(lastMove)
 })
 
 /** The changes of one product in the transaction. */

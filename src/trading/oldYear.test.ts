@@ -15,6 +15,7 @@ import { createJournalEntry } from '../ledger/journal/entries.ts'
 import { CUSTOMERS, SUPPLIERS } from '../parties/kinds.ts'
 import { getParties } from '../parties/parties.ts'
 import { createDocument } from '../stock/documents/drafts.ts'
+import type { Purpose } from '../stock/documents/kinds.ts'
 import { postDocument } from '../stock/documents/posting.ts'
 import { reverseDocument } from '../stock/documents/reversal.ts'
 import { createStockMove } from '../stock/moves/recording.ts'
@@ -245,13 +246,19 @@ describe('a mistake leaves no trace once it is undone', () => {
       items: [{ product_id, quantity, [side.priceColumn]: price, tax_rate: 0 }],
     })
 
-  function move(productId: string, docType: string, documentDate: string, quantity: number): string {
+  function move(
+    productId: string,
+    docType: string,
+    documentDate: string,
+    quantity: number,
+    purpose?: Purpose,
+  ): string {
     const warehouses = {
       sourceWarehouseId: 'wh',
       destinationWarehouseId: docType === 'TRANSFER' ? 'branch' : 'wh',
     }
     const items = [{ productId, quantity, unitCost: 10 }]
-    const { id } = createDocument(ctx, { docType, documentDate, items, ...warehouses })
+    const { id } = createDocument(ctx, { docType, documentDate, items, purpose, ...warehouses })
     postDocument(ctx, id)
     return id
   }
@@ -297,8 +304,8 @@ describe('a mistake leaves no trace once it is undone', () => {
         return buy(productId)
       },
     }
-    const open = (productId: string) => move(productId, 'RECEIPT', '2026-01-01', 100)
-    const deliver = (productId: string) => move(productId, 'RECEIPT', '2026-01-08', 19)
+    const open = (productId: string) => move(productId, 'RECEIPT', '2026-01-01', 100, 'OPENING')
+    const deliver = (productId: string) => move(productId, 'RECEIPT', '2026-01-08', 19, 'PURCHASE')
     const right = outcomeOf((productId) => {
       open(productId)
       deliver(productId)

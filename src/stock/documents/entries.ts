@@ -87,12 +87,11 @@ export function generateDocumentJournalEntry(
   return insertParts(document, parts, poster)
 }
 
-/** Writes the entries of a document, by default on its own day. Returns the id of the first one. */
-export function insertParts(
-  { company_id, id, document_number, document_date }: WarehouseDocument,
+/** Writes the entries of a document. Returns the id of the first one. */
+function insertParts(
+  { company_id, id, document_number, document_date: date }: WarehouseDocument,
   parts: readonly Part[],
   poster: string | null,
-  date = document_date,
 ): string | null {
   const entries = parts
     .filter(({ lines }) => lines.length > 0)
@@ -124,12 +123,6 @@ interface Part extends Pick<NewEntry, 'notes' | 'repeats_earlier_year'> {
 
 const LEFT_GOODS: Partial<Part> = { repeats_earlier_year: 1, notes: 'بضاعة باقية من السنة السابقة' }
 const NEW_GOODS: Partial<Part> = { repeats_earlier_year: 0, notes: 'بضاعة لم تكن باقية من السنة السابقة' }
-
-/** An entry of a receipt, with the amounts that it credits to capital and to another account. */
-export interface ReceiptPart extends Part {
-  capital: number
-  standard: number
-}
 
 const isReversal = ({ id }: WarehouseDocument): boolean =>
   db.get('SELECT 1 FROM warehouse_documents WHERE reversal_document_id = ?', id) !== undefined
@@ -175,7 +168,7 @@ function accountOf(document: WarehouseDocument, name: LineTemplate[0]): Account 
  * Goods that the previous fiscal year has left get an entry of their own if the receipt also brings others. Reports
  * over several years leave that entry out, because it repeats the previous year.
  */
-export function receiptParts(document: WarehouseDocument): ReceiptPart[] {
+function receiptParts(document: WarehouseDocument): Part[] {
   const { company_id, id, items, document_date, purpose } = document
   const split = evaluateVoucherItemsEligibility(items, {
     companyId: company_id,
@@ -187,27 +180,25 @@ export function receiptParts(document: WarehouseDocument): ReceiptPart[] {
   })
   const { capitalTotalAmount: capital, standardTotalAmount: standard, leftTotalAmount: left } = split
   const newGoods = round(capital - left, bookDecimals(company_id))
-  const part = (capital: number, standard: number, goods?: Partial<Part>): ReceiptPart => {
-    return { capital, standard, ...goods, lines: receiptLines(document, capital, standard) }
-  }
+  const part = (capital: number, standard: number, goods?: Partial<Part>): Part => ({
+    ...goods,
+    lines: receiptLines(document, capital, standard),
+  })
   // Without a purpose, reports determine themselves whether an entry repeats the previous year (`documentKinds.ts`).
   if (left <= 0 || newGoods + standard <= 0)
     return [part(capital, standard, purpose ? { repeats_earlier_year: left > 0 ? 1 : 0 } : {})]
   return [part(left, 0, LEFT_GOODS), part(newGoods, standard, NEW_GOODS)]
 }
 
-/**
- * Whether the goods of a receipt were posted before, and the row of their first move. A correction takes both from the
- * receipt that it replaces.
- */
-function firstPostingOf({ company_id, id, status }: WarehouseDocument) {
+/** Whether a receipt corrects another one, and the row of the first move of its goods. A correction has that of the other. */
+function firstPostingOf({ company_id, id }: WarehouseDocument) {
   const first = db.get<{ row: number; isCorrection: number }>(
     `SELECT ${ORDER_IN_DAY('sm')} AS row, in_place_of IS NOT NULL AS isCorrection FROM stock_moves sm
      WHERE company_id = ? AND reference_id = ? ORDER BY 1 LIMIT 1`,
     company_id,
     id,
   )
-  return { row: first?.row ?? 0, wasPosted: status === 'POSTED' || Boolean(first?.isCorrection) }
+  return { row: first?.row ?? 0, isCorrection: Boolean(first?.isCorrection) }
 }
 
 /** Goods contributed by the owners are credited to capital, all others to a liability or gain account. */

@@ -80,7 +80,7 @@ export function hasPriorQualifyingStockMovement(
 }
 
 /**
- * The same as of the time when a posted receipt was written. Moves written later are ignored, and moves reversed later
+ * The same as of the time when a corrected receipt was written. Moves written later are ignored, and moves reversed later
  * still count. So the first receipt of a product remains its first.
  */
 const hadArrivedBefore = (companyId: string, productId: string, { date, row }: Receipt): boolean =>
@@ -107,8 +107,8 @@ interface Receipt {
    * split.
    */
   row: number
-  /** Whether it was posted before, or corrects a receipt that was. */
-  wasPosted: boolean
+  /** Whether it corrects another receipt. */
+  isCorrection: boolean
   warehouseId?: string | null
   /** If the user has stated it, it decides alone. */
   purpose: Purpose | null
@@ -118,11 +118,9 @@ interface Receipt {
  * Splits the goods of a receipt between capital and another account. Opening goods belong to capital, deliveries and gifts
  * don't. If the purpose is unknown, capital gets goods that the company never had before, and those that the previous year
  * has left in the warehouse, until receipts have brought in that quantity. The rest is owed to suppliers.
- *
- * Later documents may change what the previous year has left; `receiptEntries.ts` then splits the receipt again.
  */
 export function evaluateVoucherItemsEligibility(items: readonly ReceivedLine[], receipt: Receipt) {
-  const { companyId, date, documentId, row, wasPosted, warehouseId, purpose } = receipt
+  const { companyId, date, documentId, row, isCorrection, warehouseId, purpose } = receipt
   const decimals = bookDecimals(companyId)
   const productIds = [...new Set(items.map(({ product_id }) => product_id))]
   const yearId = resolveFiscalYearIdForDate(companyId, date)
@@ -137,7 +135,7 @@ export function evaluateVoucherItemsEligibility(items: readonly ReceivedLine[], 
   const capitalQuantities = new Map(leftGoods.map((goods) => [goods.product_id, goods.quantity]))
   const leftQuantities = new Map(capitalQuantities)
   const hadArrived = (id: string) =>
-    wasPosted
+    isCorrection
       ? hadArrivedBefore(companyId, id, receipt)
       : hasPriorQualifyingStockMovement(companyId, id, documentId, date)
   const isOpening = (id: string) => (purpose ? purpose === 'OPENING' : !hadArrived(id))

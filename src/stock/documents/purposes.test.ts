@@ -114,8 +114,6 @@ for (const [purpose, credited] of RECEIPTS)
       if (left > 0) {
         write('ISSUE', { productId, quantity: 4, date: '2026-12-28', purpose: 'LOST' })
         assert.deepEqual(inYear(), { main: 120, [credited]: -120 }, 'a late issue of the previous year')
-        const worth = repeated ? 100 - 40 + 10 * (12 - 6) - 100 : 120 - 40
-        assert.equal(inAllYears().main, worth, 'a late issue of the previous year')
       }
       const [opening] = openingGoods(COMPANY, { documentId: id })
       assert.equal(opening !== undefined, purpose === 'OPENING')
