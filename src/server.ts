@@ -6,13 +6,13 @@ enableCompileCache()
 // The server's files contain company data, so other users of this machine must not read them.
 process.umask(0o077)
 const { api } = await import('./api.ts')
-const { compareWithOtherCopy, markOtherCopyAsOld } = await import('./access/copiedBooks.ts')
-const { areOpenBooksOld, recordLastWork, recordLatestBooks } = await import('./access/latestBooks.ts')
+const { recordPlaceOfBooks } = await import('./access/booksElsewhere.ts')
 const { clearLeftovers } = await import('./backup/places.ts')
 const { explainFailedStart } = await import('./backup/failedStart.ts')
 const { makeRoom } = await import('./backup/daily.ts')
 const { initDatabase } = await import('./db/bootstrap.ts')
 const { closeDatabase, analyzeTables, checkpointInBackground } = await import('./db/connections.ts')
+const { dataConfigService } = await import('./db/dataLocation.ts')
 const { runSeed } = await import('./db/seed.ts')
 const { sendDueInvoices } = await import('./einvoice/schedule.ts')
 const { createFront } = await import('./http/front.ts')
@@ -30,7 +30,6 @@ const NOTIFICATION_INTERVAL_MS = 900_000
 const CHECKPOINT_INTERVAL_MS = 1000
 const ANALYZE_INTERVAL_MS = 300_000
 const EINVOICE_INTERVAL_MS = 60_000
-const LATEST_BOOKS_INTERVAL_MS = 5000
 
 // Opens the port first: if another server has it, this process ends before it touches that server's data.
 const server = await listen()
@@ -41,7 +40,9 @@ try {
   console.log('--- Initializing VUVIDAZUR AZE Database ---')
   initDatabase()
   runSeed()
-  compareWithOtherCopy()
+  recordPlaceOfBooks()
+  // For other Windows users, and because the program's folder may have been moved since.
+  if (dataConfigService.config.isConfigured) dataConfigService.saveConfig()
   runStartupSteps()
 } catch (error) {
   console.error('[FATAL] The database cannot be used:', error)
@@ -55,18 +56,8 @@ analyzeTables({ isAtRest: true })
 setInterval(() => runStartupStep('notifications', () => {}), NOTIFICATION_INTERVAL_MS).unref()
 setInterval(checkpointInBackground, CHECKPOINT_INTERVAL_MS).unref()
 setInterval(analyzeTables, ANALYZE_INTERVAL_MS).unref()
-// An old copy of the books doesn't know which invoices have been sent since.
-setInterval(() => areOpenBooksOld() || sendDueInvoices(), EINVOICE_INTERVAL_MS).unref()
-const recordWork = () => {
-  recordLatestBooks()
-  markOtherCopyAsOld()
-}
-recordWork()
-setInterval(recordWork, LATEST_BOOKS_INTERVAL_MS).unref()
-prepareShutdown(server, () => {
-  recordLastWork()
-  markOtherCopyAsOld()
-})
+setInterval(sendDueInvoices, EINVOICE_INTERVAL_MS).unref()
+prepareShutdown(server)
 setRequestListener(server, createFront(api))
 
 // An error in one request must not end the server for all workstations. What the request had written is

@@ -12,14 +12,14 @@ const ANSWER_TIMEOUT_MS = 4000
 /**
  * Makes the server shut down cleanly when it is asked to: it first answers open requests, then closes the
  * databases, whose files are then complete and can be copied. If it is asked a second time, it drops the open
- * requests. `beforeClosing` runs when all requests have been answered.
+ * requests.
  */
-export function prepareShutdown(server: Server, beforeClosing = () => {}): void {
+export function prepareShutdown(server: Server): void {
   const open = new Set<ServerResponse>()
   let isEnding = false
   // The event `close` of the server would come too early, because it does not wait for connections at the address
   // in `HOST`.
-  const endIfAnswered = () => isEnding && open.size === 0 && closeFiles(beforeClosing)
+  const endIfAnswered = () => isEnding && open.size === 0 && closeFiles()
   server.on('request', (_, res) => {
     open.add(res)
     res.on('close', () => {
@@ -34,7 +34,7 @@ export function prepareShutdown(server: Server, beforeClosing = () => {}): void 
     server.close()
     closeStreams()
     endIfAnswered()
-    setTimeout(() => closeFiles(beforeClosing), ANSWER_TIMEOUT_MS)
+    setTimeout(closeFiles, ANSWER_TIMEOUT_MS)
   }
   process.on('SIGTERM', end).on('SIGINT', end)
   // On Windows this signal means that the console window is being closed. Elsewhere, servers may be started
@@ -45,12 +45,7 @@ export function prepareShutdown(server: Server, beforeClosing = () => {}): void 
   process.on('disconnect', () => isEnding || end())
 }
 
-function closeFiles(beforeClosing: () => void): void {
-  try {
-    beforeClosing()
-  } catch (error) {
-    console.warn('[Server] Not completed before the end:', (error as Error).message)
-  }
+function closeFiles(): void {
   analyzeTables({ isAtRest: true })
   closeDatabase()
   closeCentralDatabase()

@@ -80,7 +80,6 @@ const ROUTES: Record<string, 'primary' | 'all' | { keys?: string; of?: RecordKin
   'GET settings/backups': 'primary',
   'POST settings/backup': 'primary',
   'GET settings/backup/download/:id': 'primary',
-  'POST settings/books': 'primary',
   'POST settings/restore': 'primary',
 
   'GET companies': { keys: 'companies:view_all companies:view_assigned' },

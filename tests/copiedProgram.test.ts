@@ -1,6 +1,6 @@
-/** Copies and moves of the program's folder with the books in it, as users do while the program is closed. */
+/** Moves and copies of the program's folder, with and without the books in it, as users make them while the program is closed. */
 import assert from 'node:assert/strict'
-import { cpSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
+import { cpSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeEach, it } from 'node:test'
 import { Connection } from '../src/db/connection.ts'
@@ -11,7 +11,7 @@ import { type Answer, PASSWORD, startServer, type TestServer } from './harness.t
 const { home, dataDir } = appPaths()
 const user = { companyEmail: 'info@nile.example.com', username: 'admin', password: PASSWORD }
 let round = 0
-let [original, copy] = ['', '']
+let [original, moved] = ['', '']
 
 async function call<T>(server: TestServer, path: string, body?: object, token = ''): Promise<Answer<T>> {
   const response = await fetch(`${server.url}/api/${path}`, {
@@ -19,144 +19,134 @@ async function call<T>(server: TestServer, path: string, body?: object, token = 
     headers: { 'Content-Type': 'application/json', Authorization: `Bearer ${token}` },
     body: body && JSON.stringify(body),
   })
-  return (await response.json()) as Answer<T>
+  const text = await response.text()
+  // If the start has failed, the answer is a page.
+  return JSON.parse(text.startsWith('{') ? text : JSON.stringify({ success: false, message: text }))
 }
 
 /**
- * Starts the program in a folder, chooses books if asked, moves them, and adds a customer. Returns the names of all
- * customers, or the code of the refusal.
+ * Starts the program in a folder, moves its books or restores a backup, and adds a customer. Returns the names of all
+ * customers, or the code or the page of the refusal.
  */
 async function workIn(
   folder: string,
-  { adds = '', chooses = '', movesTo = '', dataDir = '', savesTo = '', restores = '' } = {},
+  { adds = '', movesTo = '', savesTo = '', restores = '' } = {},
 ): Promise<string> {
-  const server = await startServer({ QORVELIUM_HOME: folder, QORVELIUM_DATA_DIR: dataDir })
+  const server = await startServer({ QORVELIUM_HOME: folder, QORVELIUM_DATA_DIR: '' })
   // As the sign-in page does. It completes `config.json`.
   await call(server, 'setup/status')
   const signIn = () => call<{ token: string }>(server, 'license/desktop-login', user)
-  let { code, data } = await signIn()
-  if (code === 'OLD_BOOKS' && chooses) {
-    await call(server, 'setup/books', { ...user, choice: chooses })
-    ;({ code, data } = await signIn())
-  }
-  if (movesTo) await call(server, 'storage/migrate', { newPath: movesTo }, data.token)
-  if (savesTo) await call(server, 'storage/backup/create', { destinationPath: savesTo }, data.token)
-  if (restores) {
+  let { success, data, code, message } = await signIn()
+  if (success && movesTo) await call(server, 'storage/migrate', { newPath: movesTo }, data.token)
+  if (success && savesTo)
+    await call(server, 'storage/backup/create', { destinationPath: savesTo }, data.token)
+  if (success && restores) {
     await call(server, 'storage/backup/restore', { filePath: restores }, data.token)
-    ;({ code, data } = await signIn())
+    ;({ success, data, code, message } = await signIn())
   }
-  if (adds) await call(server, 'tenant/customers', { name: adds }, data.token)
-  const list = code
-    ? undefined
-    : await call<{ name: string }[]>(server, 'tenant/customers', undefined, data.token)
+  if (success && adds) await call(server, 'tenant/customers', { name: adds }, data.token)
+  const list = success && (await call<{ name: string }[]>(server, 'tenant/customers', undefined, data.token))
   await server.stop()
-  const names = list?.data.map(({ name }) => name).toSorted()
-  return names?.join(' ') ?? String(code)
+  return list
+    ? list.data
+        .map(({ name }) => name)
+        .toSorted()
+        .join(' ')
+    : (code ?? message)
 }
 
 beforeEach(async () => {
   round++
-  ;[original, copy] = [join(home, `program ${round}`), join(home, `copy ${round}`)]
+  ;[original, moved] = [join(home, `program ${round}`), join(home, `moved ${round}`)]
   closeDatabase()
   mkdirSync(original)
   cpSync(dataDir, join(original, 'data'), { recursive: true })
   assert.equal(await workIn(original, { adds: 'a' }), 'a')
 })
 
-it('a copy works with its own books, and the original then asks before anyone works in its old ones', async () => {
-  cpSync(original, copy, { recursive: true })
-  assert.equal(await workIn(copy), 'a')
-  assert.equal(await workIn(original), 'a', 'Nobody has worked in the copy yet.')
-  assert.equal(await workIn(copy, { adds: 'b' }), 'a b')
-  assert.equal(await workIn(original), 'OLD_BOOKS')
-  assert.equal(await workIn(original, { chooses: 'latest' }), 'a b')
-  assert.equal(await workIn(original, { adds: 'c' }), 'a b c')
-  assert.equal(await workIn(original), 'a b c')
-  assert.equal(await workIn(copy), 'a b c')
-})
+/** Starts the program in a new folder, as users do before they read that they have to move `data` there. */
+const moveDataAfterFirstStart = async () => {
+  const config = JSON.parse(readFileSync(join(original, 'data', 'config.json'), 'utf8'))
+  mkdirSync(join(moved, 'data'), { recursive: true })
+  // On Windows, the configuration of the user names the old folder.
+  writeFileSync(join(moved, 'data', 'config.json'), JSON.stringify(config))
+  for (let start = 1; start <= 2; start++) assert.match(await workIn(moved), /لم يُعثر على بيانات المنشأة/)
+  cpSync(join(original, 'data'), join(moved, 'data'), { recursive: true })
+  rmSync(original, { recursive: true })
+}
 
-it('a copy asks if users have gone on in the original, and both then follow the choice', async () => {
-  cpSync(original, copy, { recursive: true })
-  await workIn(original, { adds: 'b' })
-  assert.equal(await workIn(copy), 'OLD_BOOKS')
-  assert.equal(await workIn(copy, { chooses: 'open', adds: 'c' }), 'a c')
-  assert.equal(await workIn(copy), 'a c')
-  renameSync(copy, `${copy} on an unplugged drive`)
-  assert.equal(await workIn(original), 'OLD_BOOKS')
-  renameSync(`${copy} on an unplugged drive`, copy)
-  assert.equal(await workIn(original, { chooses: 'open', adds: 'd' }), 'a b d')
-  assert.equal(await workIn(copy, { chooses: 'latest' }), 'a b d')
-})
-
-it('a copy that is used beside the running original does not make its books old', async () => {
-  cpSync(original, copy, { recursive: true })
-  const running = await startServer({ QORVELIUM_HOME: original })
-  assert.equal(await workIn(copy, { adds: 'test' }), 'a test')
-  await running.stop()
-  assert.equal(await workIn(original), 'a')
-})
-
-it("a copy that has worked with the original's books in an earlier version stays with them", async () => {
-  cpSync(original, copy, { recursive: true })
-  const config = join(copy, 'data', 'config.json')
-  const { home: _, ...earlier } = JSON.parse(readFileSync(config, 'utf8'))
-  writeFileSync(config, JSON.stringify(earlier))
-  const file = new Connection(join(copy, 'data', 'qorvelium.db'), [])
-  file.run(
-    `INSERT INTO latest_books (company_id, path, work_period_id, steps)
-     SELECT company_id, ?, id, 1 FROM audit_logs WHERE company_id IS NOT NULL LIMIT 1`,
-    join(original, 'data', 'qorvelium.db'),
-  )
-  file.close()
-  await workIn(copy, { adds: 'b' })
-  assert.equal(await workIn(original), 'a b')
-})
-
-it('a program asks if its copy has moved the books to another folder', async () => {
-  const folder = (name: string) => join(home, `books ${round} ${name}`)
-  cpSync(original, copy, { recursive: true })
-  await workIn(copy, { movesTo: folder('first'), adds: 'b' })
-  assert.equal(await workIn(original), 'OLD_BOOKS')
-  assert.equal(await workIn(original, { chooses: 'latest' }), 'a b')
-
-  await workIn(copy, { movesTo: folder('second'), adds: 'c' })
-  assert.equal(await workIn(original), 'OLD_BOOKS')
-  assert.equal(await workIn(original, { chooses: 'open', adds: 'd' }), 'a b d')
-  assert.equal(await workIn(original), 'a b d')
-})
-
-it('a renamed folder keeps its books', async () => {
-  renameSync(original, copy)
-  assert.equal(await workIn(copy, { adds: 'b' }), 'a b')
-  cpSync(copy, original, { recursive: true })
-  assert.equal(await workIn(original), 'a b')
-})
-
-it('a renamed program still knows that users have gone on in another folder', async () => {
-  const dataDir = join(home, `large disk ${round}`)
-  cpSync(join(original, 'data'), dataDir, { recursive: true })
-  await workIn(original, { dataDir, adds: 'b' })
-  renameSync(original, copy)
-  assert.equal(await workIn(copy), 'OLD_BOOKS')
-  assert.equal(await workIn(copy, { chooses: 'latest' }), 'a b')
-})
-
-it('a program finds its data folder if both were moved together, as on a USB stick with another drive letter', async () => {
-  const [before, after] = [join(home, `stick E ${round}`), join(home, `stick F ${round}`)]
-  mkdirSync(before)
-  renameSync(original, join(before, 'program'))
-  assert.equal(await workIn(join(before, 'program'), { movesTo: join(before, 'books'), adds: 'b' }), 'a b')
-  renameSync(before, after)
-  assert.equal(await workIn(join(after, 'program'), { adds: 'c' }), 'a b c')
-  assert.equal(await workIn(join(after, 'program')), 'a b c')
-})
-
-it('an earlier program folder does not take restored books for an old copy', async () => {
-  await workIn(original, { movesTo: join(home, `books ${round}`) })
+it('a program works with its own data, wherever its folder is moved or copied, also after a restore', async () => {
   const saved = join(home, `saved ${round}.qvlt`)
   await workIn(original, { savesTo: saved, adds: 'b' })
+  assert.equal(await workIn(original, { restores: saved, adds: 'c' }), 'a c')
+  renameSync(original, moved)
+  assert.equal(await workIn(moved, { adds: 'd' }), 'a c d')
+  cpSync(moved, original, { recursive: true })
+  assert.equal(await workIn(original, { adds: 'e' }), 'a c d e')
+  assert.equal(await workIn(moved), 'a c d', 'Both copies have books of their own.')
+})
+
+it('a new program folder says that it needs the data of the old one, and then works with it', async () => {
+  await moveDataAfterFirstStart()
+  assert.equal(await workIn(moved, { adds: 'b' }), 'a b')
+})
+
+it('a program that is moved or copied stays with books outside its folder', async () => {
+  const books = join(home, `books ${round}`)
+  assert.equal(await workIn(original, { movesTo: books, adds: 'b' }), 'a b')
+  cpSync(original, moved, { recursive: true })
+  assert.equal(await workIn(moved, { adds: 'c' }), 'a b c')
+  assert.equal(await workIn(original), 'a b c')
+
+  // Neither the old copy in `data` nor an empty company is opened instead.
+  renameSync(books, `${books} on an unplugged drive`)
+  assert.match(await workIn(moved), /لم يُعثر على بيانات المنشأة/)
+  renameSync(`${books} on an unplugged drive`, books)
+  rmSync(join(moved, 'data', 'config.json'))
+  assert.equal(await workIn(moved), 'a b c', 'The notice of the move leads to the books.')
+})
+
+it('the data of the previous version is opened as it is, also by a copy that has gone on in the old place', async () => {
+  const config = join(original, 'data', 'config.json')
+  const { home: _, ...earlier } = JSON.parse(readFileSync(config, 'utf8'))
+  writeFileSync(config, JSON.stringify({ ...earlier, activeCompanyId: 'replaced by a restore' }))
+  cpSync(original, moved, { recursive: true })
+  const copy = join(home, `copy ${round}`)
   cpSync(original, copy, { recursive: true })
-  for (const name of ['c', 'd'])
-    assert.equal(await workIn(copy, { restores: saved, adds: name }), `a ${name}`)
-  assert.equal(await workIn(original), 'a d')
+  assert.equal(await workIn(moved, { adds: 'b' }), 'a b')
+  assert.equal(await workIn(original), 'a')
+
+  const file = new Connection(join(copy, 'data', 'qorvelium.db'), [])
+  const path = join(original, 'data', 'qorvelium.db')
+  file.run(
+    "REPLACE INTO latest_books (company_id, path, work_period_id, steps) SELECT id, ?, 'x', 1 FROM companies",
+    path,
+  )
+  file.close()
+  for (const adds of ['c', 'd']) await workIn(copy, { adds })
+  assert.equal(await workIn(original), 'a c d')
+})
+
+it('nobody works in the copy of the company that the program itself keeps, if it no longer knows the folder of the books', async () => {
+  const server = await startServer({ QORVELIUM_HOME: original, QORVELIUM_DATA_DIR: '' })
+  const books = join(home, `lost ${round}`)
+  const form = {
+    company: { nameAr: 'شركة الأفق', email: 'info@ofoq.example' },
+    storage: { dataPath: books },
+    admin: { fullName: 'منى', username: 'mona', password: PASSWORD },
+  }
+  assert.ok((await call(server, 'setup/first-run', form)).success)
+  await server.stop()
+  rmSync(join(original, 'data', 'config.json'))
+  assert.ok(readdirSync(books).includes('database'))
+  const again = await startServer({ QORVELIUM_HOME: original, QORVELIUM_DATA_DIR: '' })
+  const mona = { companyEmail: 'info@ofoq.example', username: 'mona', password: PASSWORD }
+  const refused = await call(again, 'license/desktop-login', mona)
+  assert.equal(refused.code, 'COMPANY_ELSEWHERE')
+  assert.match(refused.message, /فتح منشأة موجودة من مجلدها/)
+  const proposed = await call<{ folder: string }>(again, 'setup/existing-folder')
+  assert.equal(proposed.data.folder, books)
+  assert.ok((await call(again, 'setup/resume', { storage: { dataPath: books }, admin: mona })).success)
+  assert.ok((await call(again, 'license/desktop-login', mona)).success)
+  await again.stop()
 })

@@ -114,94 +114,27 @@ it('gives no customer control of the installation, and keeps a company suspended
   )
 })
 
-it('lets only the platform administrator choose the books of all customers if an old copy is open', async () => {
+it('moves to another disk with its customers, and lets none of them begin in an empty folder or in a mere copy', async () => {
   const home = join(env.QORVELIUM_HOME, 'moved')
-  mkdirSync(home)
   const [moved, empty] = [join(home, 'large disk'), join(home, 'empty')]
-  const start = (folder?: string) =>
-    startServer({ ...env, QORVELIUM_HOME: home, ...(folder && { QORVELIUM_DATA_DIR: folder }) })
-  const customer = { companyEmail: 'first@example.com', username: 'first', password: PASSWORD }
+  for (const folder of [home, empty]) mkdirSync(folder)
+  const start = (QORVELIUM_DATA_DIR = '') => startServer({ ...env, QORVELIUM_HOME: home, QORVELIUM_DATA_DIR })
   let server = await start()
-  for (const name of ['first', 'second']) await signUp(server, name)
+  await signUp(server, 'first')
   await server.stop()
 
-  mkdirSync(empty)
   server = await start(empty)
   assert.equal((await signIn(server, 'first')).code, 'COMPANY_ELSEWHERE')
-  assert.equal((await signUp(server, 'third')).status, 400)
+  assert.equal((await signUp(server, 'second')).status, 400)
   await server.stop()
 
   cpSync(join(home, 'data'), moved, { recursive: true })
   server = await start(moved)
-  assert.equal((await signUp(server, 'third')).status, 201)
+  assert.equal((await signUp(server, 'second')).status, 201)
+  for (const name of ['first', 'second']) assert.equal((await signIn(server, name)).status, 200, name)
   await server.stop()
 
+  // The folder is no longer named. The program's own file only has a copy of the second customer.
   server = await start()
-  // The books of the third customer are only in the other folder.
-  for (const name of ['first', 'third'])
-    assert.equal((await signIn(server, name)).code, 'OLD_BOOKS_OPEN', name)
-  const chosen = await call(server, 'POST', 'setup/books', undefined, { ...customer, choice: 'open' })
-  assert.equal(chosen.status, 403)
-  const vendorToken = await signInVendor(server)
-  const choose = async (choice?: string) =>
-    (await call(server, 'POST', 'superadmin/settings/books', vendorToken, { choice })).data
-  const { latest, open, missingCustomers } = await choose()
-  assert.deepEqual([latest.folder, open.folder], [moved, join(home, 'data')])
-  assert.deepEqual(missingCustomers, ['third'])
-  await choose('latest')
-  assert.equal(await choose(), null)
-  for (const name of ['first', 'second', 'third'])
-    assert.equal((await signIn(server, name)).status, 200, name)
-})
-
-it('keeps suspended customers out and the others at work, whichever books the platform administrator chooses', async () => {
-  const [home, other] = [join(env.QORVELIUM_HOME, 'chosen'), join(env.QORVELIUM_HOME, 'other')]
-  const [moved, copy] = [join(home, 'large disk'), join(home, 'copy')]
-  mkdirSync(home)
-  const start = (folder?: string, QORVELIUM_HOME = home) =>
-    startServer({ ...env, QORVELIUM_HOME, ...(folder && { QORVELIUM_DATA_DIR: folder }) })
-  let server = await start()
-  const { company } = (await signUp(server, 'first')).data
-  await signUp(server, 'second')
-  await server.stop()
-  for (const folder of [moved, copy]) cpSync(join(home, 'data'), folder, { recursive: true })
-
-  server = await start(moved)
-  await signUp(server, 'third')
-  const suspension = { status: 'SUSPENDED', reason: 'x' }
-  const path = `superadmin/companies/${company.id}/status`
-  assert.equal((await call(server, 'PUT', path, await signInVendor(server), suspension)).status, 200)
-  await server.stop()
-  cpSync(home, other, { recursive: true })
-
-  const signInsAfter = async (choice: string) => {
-    const token = await signInVendor(server)
-    assert.equal((await call(server, 'POST', 'superadmin/settings/books', token, { choice })).status, 200)
-    const answers = []
-    for (const name of ['first', 'second', 'third']) answers.push(await signIn(server, name))
-    return answers.map(({ code, status }) => code ?? status)
-  }
-  server = await start()
-  assert.deepEqual(await signInsAfter('latest'), ['COMPANY_SUSPENDED', 200, 200])
-  await server.stop()
-  server = await start(copy)
-  assert.deepEqual(await signInsAfter('open'), ['COMPANY_SUSPENDED', 200, 'COMPANY_ELSEWHERE'])
-  await server.stop()
-  server = await start(undefined, other)
-  assert.deepEqual(await signInsAfter('open'), ['COMPANY_SUSPENDED', 200, 'COMPANY_ELSEWHERE'])
-})
-
-it('also asks the platform administrator if the folder with the books of all customers is no longer named', async () => {
-  const home = join(env.QORVELIUM_HOME, 'unnamed')
-  const folder = join(home, 'books')
-  mkdirSync(folder, { recursive: true })
-  let server = await startServer({ ...env, QORVELIUM_HOME: home, QORVELIUM_DATA_DIR: folder })
-  await signUp(server, 'first')
-  await server.stop()
-  server = await startServer({ ...env, QORVELIUM_HOME: home })
-  assert.equal((await signIn(server, 'first')).code, 'OLD_BOOKS_OPEN')
-  const token = await signInVendor(server)
-  const { data } = await call(server, 'POST', 'superadmin/settings/books', token, { choice: 'latest' })
-  assert.deepEqual([data.latest.folder, data.open], [folder, null])
-  assert.equal((await signIn(server, 'first')).status, 200)
+  assert.equal((await signIn(server, 'second')).code, 'COMPANY_ELSEWHERE')
 })

@@ -5,15 +5,15 @@ import { CLERK, COMPANY, ctxOf, PASSWORD, tokenOf } from '../../tests/harness.ts
 import { updateCompanyProfile } from '../company/profile.ts'
 import { createCompanyUser, updateCompanyUser } from '../company/userMaintenance.ts'
 import { centralDb } from '../db/connections.ts'
+import { recordPlaceOfBooks } from './booksElsewhere.ts'
 import { authenticateDesktopUser } from './desktopSignIn.ts'
-import { recordLatestBooks } from './latestBooks.ts'
 import { isSessionOpen } from './sessions.ts'
 
 it('lets a company readmit a user whom it had blocked before its data was moved out of the program folder', () => {
   centralDb.run('DELETE FROM users WHERE is_super_admin = 1')
   updateCompanyUser(ctxOf(), CLERK, { status: 'DISABLED' })
   separateFiles()
-  recordLatestBooks()
+  recordPlaceOfBooks()
   updateCompanyUser(ctxOf(), CLERK, { status: 'ACTIVE' })
   assert.ok(isSessionOpen(tokenOf(CLERK)))
 })

@@ -1,9 +1,7 @@
 import { nowUtc } from '../../core/dates.ts'
-import { deleteObsoleteCopies } from '../company/grants.ts'
 import { freeSlug } from '../company/slugs.ts'
 import { deleteCompanies } from '../db/companyDeletion.ts'
 import { centralDb, type Db, db, hasOwnPlatformFile } from '../db/connections.ts'
-import { updateRow } from '../db/rows.ts'
 import { insertIfMissing } from '../db/schema.ts'
 import { inList, insertion, type Row } from '../db/sql.ts'
 import { inPlatformFile } from './accounts.ts'
@@ -60,8 +58,9 @@ function mirrorCompany(company: StoredCompany): void {
 }
 
 /**
- * Copies a company and its users into the platform file, or updates their copies. Statuses there belong to
- * the platform: a new copy is active, and an existing one keeps its status.
+ * Copies a company and its users into the platform file, or updates their copies, and records there where the
+ * books are (`booksElsewhere.ts`). Statuses there belong to the platform: a new copy is active, and an existing one keeps
+ * its status.
  */
 export function healTenantToCentral(companyId: string): void {
   const company = db.get<StoredCompany>('SELECT * FROM companies WHERE id = ?', companyId)
@@ -73,6 +72,7 @@ export function healTenantToCentral(companyId: string): void {
       const changing = ['name', 'legal_name', 'slug', 'email', 'updated_at']
       upsert(file, 'companies', { ...copyOf(company), slug }, changing)
       copyUsers(file, companyId)
+      file.run('REPLACE INTO latest_books (company_id, path) VALUES (?, ?)', companyId, db.getActivePath())
       if (isNew) console.log(`[Database] Company "${company.name}" copied to the platform file.`)
     }),
   )
@@ -85,16 +85,6 @@ export function healTenantToCentral(companyId: string): void {
 export function addUsersCreatedBySupport(companyId: string): void {
   for (const user of usersInPlatformFile(companyId))
     if (insertIfMissing(db, 'users', user)) copyRoles(centralDb, db, user.id)
-}
-
-/** Gives an old copy of the books the present users, with their names, passwords and roles. */
-export function updateUsersOfOldBooks(companyId: string): void {
-  addUsersCreatedBySupport(companyId)
-  for (const { id, username, email, password_hash, status } of usersInPlatformFile(companyId)) {
-    updateRow('users', id, { username, email, password_hash: password_hash ?? undefined, status })
-    copyRoles(centralDb, db, id)
-  }
-  deleteObsoleteCopies({ sql: 'SELECT id FROM users WHERE company_id = ?', params: [companyId] })
 }
 
 /** The platform file has no passwords of users whom their company has blocked. */
@@ -117,8 +107,7 @@ export function copySession(token: string): void {
 
 /**
  * Platform administrators are left out, because the platform file itself is authoritative for them. Users whom the
- * company has blocked get no password there. Otherwise they could choose an old copy of the books, which does not know
- * that they are blocked.
+ * company has blocked get no password there. Otherwise `addUsersCreatedBySupport` would readmit them to older books.
  */
 function copyUsers(file: Db, companyId: string): void {
   const users = db.all<Row & { id: string }>(

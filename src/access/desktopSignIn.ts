@@ -1,17 +1,16 @@
-import { isCompanyAdmin } from '../../core/permissions.ts'
 import { normalizeLogin } from '../../core/text.ts'
 import { newRowId } from '../db/codes.ts'
-import { centralDb, type Db, db } from '../db/connections.ts'
+import { type Db, db } from '../db/connections.ts'
 import { Refusal } from '../http/refusal.ts'
 import { type Account, BLOCKED_STATUSES, inPlatformFile, platformStatusOf } from './accounts.ts'
+import { areBooksElsewhere } from './booksElsewhere.ts'
 import { openCompanyNamed } from './companies.ts'
 import { copySession, ensureInBothFiles } from './companyCopies.ts'
 import { assertNotGuessing, recordWrongPassword } from './guessing.ts'
-import { companyWithOldBooks, getInstallation, isGuest, isLeftToPlatform } from './installation.ts'
-import { newerBooks } from './latestBooks.ts'
+import { getInstallation } from './installation.ts'
 import { MAX_FAILURES, minutesLeft } from './lockout.ts'
 import { verifyPassword, withKeys } from './passwords.ts'
-import { ALL_KEYS, permissionsOf, rolesOf } from './rights.ts'
+import { ALL_KEYS, permissionsOf } from './rights.ts'
 import { ACCOUNT_DISABLED, getUserSessionDetails, openSession } from './sessions.ts'
 import { countFailure, recordSignIn } from './signIn.ts'
 import type { Company, SessionDetails } from './types.ts'
@@ -74,7 +73,6 @@ export function withKeysOf<T>(request: DesktopSignIn, work: () => T): Promise<T>
 export function authenticateDesktopUser(request: DesktopSignIn): DesktopSession {
   const { company, account } = verifiedUser(request)
   const { row: user } = account
-  assertLatestBooks(company.id, account)
   recordSignIn(account)
   if (user.status !== 'ACTIVE') throw new Refusal('تم إيقاف حساب هذا المستخدم. يرجى مراجعة مسؤول الشركة.')
 
@@ -114,9 +112,9 @@ function requireSignInUser(request: DesktopSignIn): CompanyUser {
   }
   assertNotGuessing(request.clientIp)
   const company = openCompanyNamed(companyName)
+  if (areBooksElsewhere(company.id)) throw inOtherFolder()
   const account = userNamed(company.id, userName)
-  // An old copy of the books would replace newer passwords in the platform file.
-  if (!newerBooks(company.id)) ensureInBothFiles(company, account.row.id)
+  ensureInBothFiles(company, account.row.id)
   assertNotDisabled(account.row)
   assertNotLocked(account.row)
   return { company, account }
@@ -141,21 +139,19 @@ function passwordHashesAt(company: string, name: string): (string | null)[] {
 
 /**
  * Prefers active users, because a former user may have had the same name, and then user names to mail
- * addresses. While the open books are an old copy, the program's own file knows the users better.
+ * addresses.
  */
 function userNamed(companyId: string, name: string): Account<UserRow> {
-  for (const file of newerBooks(companyId) ? [centralDb, db] : [db]) {
-    const row = file.get<UserRow>(
-      `SELECT id, company_id, status, password_hash, failed_login_attempts, locked_until FROM users
-       WHERE company_id = ? AND (username = ? COLLATE NOCASE OR email = ? COLLATE NOCASE)
-       ORDER BY status = 'ACTIVE' DESC, username = ? COLLATE NOCASE DESC LIMIT 1`,
-      companyId,
-      name,
-      name,
-      name,
-    )
-    if (row) return { file, row }
-  }
+  const row = db.get<UserRow>(
+    `SELECT id, company_id, status, password_hash, failed_login_attempts, locked_until FROM users
+     WHERE company_id = ? AND (username = ? COLLATE NOCASE OR email = ? COLLATE NOCASE)
+     ORDER BY status = 'ACTIVE' DESC, username = ? COLLATE NOCASE DESC LIMIT 1`,
+    companyId,
+    name,
+    name,
+    name,
+  )
+  if (row) return { file: db, row }
   assertBooksHere(companyId)
   throw refusal('INVALID_CREDENTIALS', WRONG_CREDENTIALS)
 }
@@ -179,24 +175,8 @@ function assertBooksHere(companyId: string): void {
 const inOtherFolder = (): Refusal =>
   refusal(
     'COMPANY_ELSEWHERE',
-    'بيانات منشأتك ليست في المجلد الذي يعمل منه الخادم الآن. يرجى إبلاغ مدير الخادم ليعيد فتح مجلدها.',
+    'بيانات منشأتك ليست في المجلد الذي يعمل منه الخادم الآن. يرجى إبلاغ مدير الخادم ليفتحها من معالج الإعداد على جهاز الخادم، باختيار "فتح منشأة موجودة من مجلدها".',
   )
-
-/** Refuses all users while the open books are an old copy. An administrator is then asked which books to open. */
-function assertLatestBooks(companyId: string, account: Account<UserRow>): void {
-  if (!newerBooks(companyId)) return
-  // The platform administrator has already chosen other books, which lack those of this customer.
-  if (isGuest(companyId) && !companyWithOldBooks()) throw inOtherFolder()
-  const notLatest = 'البيانات المفتوحة على الخادم ليست أحدث بيانات المنشأة.'
-  const owner = isLeftToPlatform() ? 'مدير الخادم' : 'مدير المنشأة المالكة لهذا الخادم'
-  const chooser = isGuest(companyId) ? owner : 'مستخدم بدور "مدير الشركة"'
-  throw mayChooseBooks(account)
-    ? refusal('OLD_BOOKS', `${notLatest} اختر بأي البيانات تتابع المنشأة العمل.`)
-    : refusal('OLD_BOOKS_OPEN', `${notLatest} ليسجّل ${chooser} الدخول أولاً، فيختار بأيها يتابع الجميع العمل.`)
-}
-
-export const mayChooseBooks = ({ file, row }: Account<UserRow>): boolean =>
-  !isGuest(row.company_id) && isCompanyAdmin({}, rolesOf(file, row.id))
 
 /** A status in the platform file takes precedence over that in the company file. */
 function assertNotDisabled({ id, status }: UserRow): void {

@@ -9,7 +9,6 @@ import type { Guard } from '../http/guards.ts'
 import { isOwnOrigin } from '../http/origin.ts'
 import { isVendorServer } from './accounts.ts'
 import { companiesWithBooks } from './companyCopies.ts'
-import { knownFiles, newerBooks } from './latestBooks.ts'
 import { REAL_COMPANY, REGISTERED_COMPANY } from './signIn.ts'
 import type { Company } from './types.ts'
 
@@ -57,34 +56,6 @@ function ownCompanyId(): string | undefined {
     isVendorServer(),
     dataConfigService.config.activeCompanyId,
   )?.id
-}
-
-/** Whether a company has only signed up at the vendor's server. */
-const isCustomer = (companyId: string): boolean => isVendorServer() && ownCompanyId() !== companyId
-
-/**
- * Whether a company is one of several customers on the vendor's server. Its administrators must not choose which books are
- * open, because they would choose for all customers.
- *
- * If `config.json` was lost, the vendor's own company looks like a customer too, but its administrators may choose. It is
- * recognised by the open file, which no administrator has chosen, and in which only this company lacks its books.
- */
-export const isGuest = (companyId: string): boolean =>
-  isCustomer(companyId) &&
-  (companyWithOldBooks() !== undefined ||
-    companiesWithBooks().includes(companyId) ||
-    knownFiles().includes(db.getActivePath()))
-
-/** Whether the platform administrator chooses the open books, because the server's owner has none in this file. */
-export const isLeftToPlatform = (): boolean =>
-  isVendorServer() && !companiesWithBooks().includes(ownCompanyId() ?? '')
-
-/** A company whose books, or at least its record, are open here while its latest ones are not. */
-export function companyWithOldBooks(): string | undefined {
-  const withBooks = companiesWithBooks()
-  const ids =
-    withBooks.length > 0 ? withBooks : db.all<{ id: string }>('SELECT id FROM companies').map(({ id }) => id)
-  return ids.find((id) => newerBooks(id))
 }
 
 function isOwnAdmin({ session }: Ctx): boolean {

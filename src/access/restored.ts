@@ -1,13 +1,12 @@
 /**
- * Keeps the users of a company when it goes on with older books: those of a backup, or an old copy that an administrator
- * has chosen. These only know the users of their day: those who have been blocked since could sign in again, and an
- * administrator who is newer could not.
+ * Keeps the users of a company when a backup is restored. The backup only knows the users of its day: those who have been
+ * blocked since could sign in again, and an administrator who is newer could not.
  */
 import { Connection } from '../db/connection.ts'
 
 /**
- * Companies that an administrator can open at present. All others get the users of the older books, for example after a
- * new installation.
+ * Companies that an administrator can open at present. All others get the users of the backup, for example after a new
+ * installation.
  */
 const KEPT = `SELECT id FROM main.companies WHERE id IN (SELECT company_id FROM present.branches) AND id IN (
   SELECT users.company_id FROM present.users JOIN present.user_roles held ON held.user_id = users.id
@@ -17,7 +16,7 @@ const OF_KEPT = 'company_id IN (SELECT id FROM kept)'
 const USERS = `(SELECT id FROM present.users WHERE ${OF_KEPT})`
 const ROLES = `(SELECT id FROM present.roles WHERE company_id IS NULL OR ${OF_KEPT})`
 
-/** The rows of the older books that the present ones replace. */
+/** The rows of the backup that the present ones replace. */
 const ROWS = {
   users: `id IN ${USERS}`,
   user_roles: `user_id IN ${USERS}`,
@@ -28,41 +27,20 @@ const ROWS = {
 }
 
 /**
- * Copies users, passwords, rights and the address for signing in from the present file into the older one that replaces
- * it, if the present file can be read. The older one also takes over the record of all work (`latestBooks.ts`).
+ * Copies users, passwords, rights and the address for signing in from the present file into the restored one that replaces
+ * it, if the present file can be read.
  */
-export function preserveUsers(older: string, present: string): void {
+export function preserveUsers(restored: string, present: string): void {
   // With foreign keys, replacing a user would delete what belongs to him.
-  const file = new Connection(older, ['foreign_keys = OFF'])
+  const file = new Connection(restored, ['foreign_keys = OFF'])
   try {
     file.run('ATTACH ? AS present', present)
-    file.transaction(() => {
-      copyWorkPeriods(file)
-      copyUsers(file)
-    })
+    file.transaction(() => copyUsers(file))
   } catch (error) {
-    console.warn('[Database] The users of the older books come back:', (error as Error).message)
+    console.warn('[Database] The users of the backup come back:', (error as Error).message)
   } finally {
     file.close()
   }
-}
-
-/**
- * Another program folder, such as that of an earlier version, can work with the same books. Without this record, it would
- * take them for an old copy, because they lack the last work that it knows of. The copied rows come first, because the last
- * row must stay that of the older file's own work.
- */
-function copyWorkPeriods(file: Connection): void {
-  if (!file.get("SELECT 1 FROM present.sqlite_schema WHERE name = 'work_periods'")) return
-  const first = 'SELECT COALESCE(MIN(rowid), 0) FROM main.work_periods'
-  const last = 'SELECT COALESCE(MAX(rowid), 0) FROM present.work_periods'
-  const { shift } = file.get<{ shift: number }>(`SELECT (${first}) - (${last}) - 1 AS shift`) ?? {}
-  file.run(
-    `INSERT INTO main.work_periods (rowid, id, steps, worked_at, action_id)
-     SELECT rowid + ?, id, steps, worked_at, action_id FROM present.work_periods WHERE true
-     ON CONFLICT (id) DO UPDATE SET steps = MAX(steps, excluded.steps)`,
-    shift,
-  )
 }
 
 function copyUsers(file: Connection): void {

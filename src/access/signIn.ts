@@ -8,9 +8,9 @@ import { logAudit } from '../audit/recorder.ts'
 import { type Db, db } from '../db/connections.ts'
 import { Refusal } from '../http/refusal.ts'
 import { type Account, BLOCKED_STATUSES, effectiveStatus, findAccount, inPlatformFile } from './accounts.ts'
+import { areBooksElsewhere } from './booksElsewhere.ts'
 import { deletedCompanyRefusal, isDeleted } from './deletedCompanies.ts'
 import { assertNotGuessing, recordWrongPassword } from './guessing.ts'
-import { newerBooks } from './latestBooks.ts'
 import { afterFailure, type FailureCount, minutesLeft } from './lockout.ts'
 import { verifyPassword, withKeys } from './passwords.ts'
 import { ACCOUNT_DISABLED, endSessions, getUserSessionDetails, openSession } from './sessions.ts'
@@ -228,10 +228,8 @@ function assertCompanyOpen({ file, row: { company_id } }: Account<UserRow>): voi
     throw new Refusal('Your organization account has been suspended by the platform administrator.')
   if (company.status === 'DISABLED' || company.status === 'ARCHIVED')
     throw new Refusal('Your organization account is inactive.')
-  if (newerBooks(company_id))
-    throw new Refusal(
-      'The open data is an old copy. An administrator has to choose at the sign-in page first.',
-    )
+  if (areBooksElsewhere(company_id))
+    throw new Refusal("Your company's data is in another folder. Open it again in the setup of this server.")
 }
 
 /** Ends a session. An unknown token is no error. */

@@ -3,10 +3,10 @@
  * restore the data.
  */
 import { closeSync, existsSync, openSync } from 'node:fs'
-import { dirname } from 'node:path'
+import { dirname, join } from 'node:path'
 import { isolateLeftToRight } from '../../core/text.ts'
-import { getActiveDbPath } from '../db/connections.ts'
-import { companyDbPath, dataConfigService, dataDirFromEnvironment } from '../db/dataLocation.ts'
+import { getActiveDbPath, NO_DATABASE } from '../db/connections.ts'
+import { companyDbPath, dataConfigService, dataDirFromEnvironment, MOVED_NOTICE } from '../db/dataLocation.ts'
 import { isDiskFull } from '../db/files.ts'
 import { OLDER_PROGRAM } from '../db/migrations/engine.ts'
 import { MIGRATIONS } from '../db/migrations/registry.ts'
@@ -30,7 +30,7 @@ export function explainFailedStart(error: unknown): FailedStart {
   if (isDiskFull(error)) return { reason: DISK_FULL, lists: [location(fileOnFullestDisk(file))] }
   const closed = [file, appPaths().platformDb].find(isForbidden)
   if (closed) return { reason: FORBIDDEN, lists: [location(closed)] }
-  const isThere = existsSync(file)
+  const isThere = existsSync(file) && (error as { code?: string }).code !== NO_DATABASE
   const backups = listBackups(file)
   return {
     reason: isThere ? describeError(error) : MISSING,
@@ -116,7 +116,7 @@ const FORBIDDEN =
   'لا يملك حسابك على هذا الجهاز صلاحية فتح قاعدة البيانات والكتابة فيها. شغّل البرنامج من الحساب الذي أُعدّت منه المنشأة، أو امنح حسابك صلاحية التعديل على مجلدها، ثم شغّل البرنامج من جديد.'
 
 const MISSING =
-  'لم يُعثر على بيانات المنشأة في مكانها. إن كانت على قرص غير موصول، أو نُقل مجلدها أو تغيّر اسمه، فأعِده كما كان ثم شغّل البرنامج من جديد.'
+  'لم يُعثر على بيانات المنشأة في مكانها. إن كانت على قرص غير موصول، أو نُقل مجلدها أو تغيّر اسمه، فأعِده كما كان. وإن كان البرنامج نفسه في مجلد جديد، فانقل إليه المجلد "data" من مجلده السابق. ثم شغّل البرنامج من جديد.'
 
 function describeError(error: unknown): string {
   const { code = '' } = error as NodeJS.ErrnoException
@@ -132,8 +132,11 @@ const CLOSE = 'أغلق البرنامج نهائياً.'
 const OPEN_RESTORE = 'افتح "إدارة قاعدة البيانات والنسخ الاحتياطي"، ثم "استعادة نسخة احتياطية"،'
 
 function stepsToSetup(): string[] {
-  const { configFile, sharedConfigFile } = appPaths()
-  const records = [...new Set([configFile, sharedConfigFile])].filter((record) => existsSync(record))
+  const { configFile, sharedConfigFile, dataDir } = appPaths()
+  const notices = [dataDir, dataConfigService.getDefaultDataDir()].map((folder) => join(folder, MOVED_NOTICE))
+  const records = [...new Set([configFile, sharedConfigFile, ...notices])].filter((record) =>
+    existsSync(record),
+  )
   return [
     ...(dataDirFromEnvironment()
       ? ['احذف متغير البيئة QORVELIUM_DATA_DIR، لأنه يحدد مجلد البيانات ويمنع اختيار غيره.']

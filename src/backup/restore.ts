@@ -5,7 +5,6 @@
 import { existsSync, linkSync, renameSync, rmSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { companiesWithBooks, deleteUsersMissingInBooks } from '../access/companyCopies.ts'
-import { acceptOpenBooks } from '../access/latestBooks.ts'
 import { preserveUsers } from '../access/restored.ts'
 import { restoreMissingActions } from '../audit/backOffice.ts'
 import { Connection } from '../db/connection.ts'
@@ -64,7 +63,6 @@ export function completeRestore({
     preserveDecisions(database)
     flushFile(database)
     replaceDatabase(live, database, safetyBackupPath)
-    acceptOpenBooks()
     placeAttachments(attachments, live)
   } finally {
     removeIfPossible(folder)

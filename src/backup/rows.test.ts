@@ -51,11 +51,8 @@ it('restores every row of every table', () => {
   })
   fillTables()
   restoreBackup(createBackup().filePath)
-  // Each restore stores its time for electronic invoicing, and begins a new period of work.
-  const forgetRestore = () => {
-    db.run("DELETE FROM company_settings WHERE setting_key = 'eta_restored_at'")
-    db.run('DELETE FROM work_periods')
-  }
+  // Each restore stores its time for electronic invoicing.
+  const forgetRestore = () => db.run("DELETE FROM company_settings WHERE setting_key = 'eta_restored_at'")
   forgetRestore()
   const before = rows()
   const filled = [...before.values()].filter((found) => found.length > 0)

@@ -235,14 +235,8 @@ export const BASE_TABLES: readonly Table[] = [
       'idx_audit_user (user_id, created_at)',
     ],
   },
-  // How far the work on the books has come: see `access/latestBooks.ts`. Only the program's own file uses the second table.
-  {
-    name: 'work_periods',
-    columns: `id TEXT PRIMARY KEY,
-      steps INTEGER NOT NULL,
-      worked_at TEXT NOT NULL,
-      action_id TEXT NOT NULL`,
-  },
+  // In the program's own file: which database has the books of a company, see `access/booksElsewhere.ts`. Only earlier
+  // versions use the last three columns, so they are needed as long as users may go back to one.
   {
     name: 'latest_books',
     columns: `company_id TEXT PRIMARY KEY REFERENCES companies(id) ON DELETE CASCADE,

@@ -6,7 +6,7 @@ import { dirname, join } from 'node:path'
 import { after, describe, it } from 'node:test'
 import { notOnWindows } from '../../tests/platform.ts'
 import { Connection } from './connection.ts'
-import { MOVED_NOTICE } from './dataLocation.ts'
+import { MOVED_NOTICE, NEW_FOLDER_LABEL } from './dataLocation.ts'
 
 const root = mkdtempSync(join(tmpdir(), 'qorvelium-connections-'))
 after(() => rmSync(root, { recursive: true, force: true }))
@@ -127,8 +127,7 @@ describe('the active database', () => {
     const { home, chosen } = place()
     const old = join(home, 'old')
     makeDatabase(join(old, 'database', 'qorvelium.db'))
-    writeFileSync(join(old, MOVED_NOTICE), '')
-    configure(home, chosen)
+    writeFileSync(join(old, MOVED_NOTICE), NEW_FOLDER_LABEL + chosen)
     const env = { QORVELIUM_HOME: home, QORVELIUM_DATA_DIR: old }
 
     const refused = find(env)
@@ -138,13 +137,31 @@ describe('the active database', () => {
     makeDatabase(join(chosen, 'database', 'qorvelium.db'))
     assert.equal(find(env).stdout, join(chosen, 'database', 'qorvelium.db'))
 
-    writeFileSync(join(old, 'database', MOVED_NOTICE), '')
     const inside = { ...env, QORVELIUM_DATA_DIR: join(old, 'database') }
     assert.equal(find(inside).stdout, join(chosen, 'database', 'qorvelium.db'))
-    rmSync(join(old, 'database', MOVED_NOTICE))
+    configure(home, old, 'comp_nile')
+    assert.equal(find({ QORVELIUM_HOME: home }).stdout, join(chosen, 'database', 'qorvelium.db'))
+  })
 
-    configure(home, old)
-    assert.equal(find(env).stdout, join(old, 'database', 'qorvelium.db'))
+  it('moves with the program if it lies inside its folder', () => {
+    const { home, chosen } = place()
+    const [original, own] = [join(home, 'data'), join(chosen, 'data')]
+    const elsewhere = join(home, 'data of another program')
+    for (const folder of [original, own, elsewhere]) makeDatabase(join(folder, 'qorvelium.db'))
+    const findWith = (config: object) => {
+      const text = JSON.stringify({ isConfigured: true, activeCompanyId: 'comp_nile', ...config })
+      writeFileSync(join(own, 'config.json'), text)
+      return find({ QORVELIUM_HOME: chosen })
+    }
+    // The program's own file has no books, because `data` has not been moved along yet.
+    assert.match(findWith({ home, dataPath: original }).stderr, /no database there/)
+    const file = new Connection(join(own, 'qorvelium.db'), [])
+    file.exec("CREATE TABLE branches (id TEXT); INSERT INTO branches VALUES ('main')")
+    file.close()
+    assert.equal(findWith({ home, dataPath: original }).stdout, join(own, 'qorvelium.db'))
+    assert.equal(findWith({ dataPath: original }).stdout, join(own, 'qorvelium.db'), 'without home')
+    for (const config of [{ dataPath: elsewhere }, { home: own, dataPath: elsewhere }])
+      assert.equal(findWith(config).stdout, join(elsewhere, 'qorvelium.db'))
   })
 })
 

@@ -4,17 +4,18 @@
  * transaction. No transaction covers two files: use `onBothFiles` for rows that both need.
  */
 import { chmodSync, existsSync, mkdirSync, statSync } from 'node:fs'
-import { basename, dirname, join, relative, resolve } from 'node:path'
+import { basename, dirname, isAbsolute, join, relative, resolve } from 'node:path'
 import { startCheckpoint } from './backgroundCheckpoints.ts'
 import { type AnyRow, Connection, type RunResult, type SqlValue, type Statement } from './connection.ts'
 import { DATA_FOLDERS } from './dataFolder.ts'
 import {
   companyDbFile,
   companyDbPath,
+  type DataConfig,
   dataConfigService,
   dataDirFromEnvironment,
-  findMoveFrom,
-  MOVED_NOTICE,
+  folderOf,
+  followMoves,
 } from './dataLocation.ts'
 import { createFolder, nativePathOf, retryWhileLocked } from './files.ts'
 import { appPaths } from './paths.ts'
@@ -37,6 +38,9 @@ const PRAGMAS = [
 
 /** Other programs may take this long to copy a large database, and it is locked meanwhile. */
 const OPENING_TIMEOUT_MS = 30_000
+
+/** The code of the error if the company's database is missing. */
+export const NO_DATABASE = 'no database there'
 
 let activePath: string | undefined
 let companyConnection: Connection | undefined
@@ -221,14 +225,47 @@ function restrictToOwner(path: string, mode: number): void {
   }
 }
 
+/**
+ * Finds the company's file. The first of these places that is set or has a database decides:
+ *
+ * 1. the folder in `QORVELIUM_DATA_DIR`,
+ * 2. the folder in `config.json`,
+ * 3. the default folder for companies' data,
+ * 4. the program's own file.
+ *
+ * If the data was moved out of that folder, the new one is opened instead. Throws if the company's file is not where it
+ * should be, because new entries in another one would be lost to the company.
+ */
 function findActiveDbPath(): string {
-  if (!dataDirFromEnvironment()) {
-    // Not saved yet: `access/copiedBooks.ts` first reads the old folder from the file.
-    const dataPath = hasCopiedBooks() ? DEFAULT_DB_DIR : findDataMovedAlong()
-    if (dataPath) dataConfigService.config = { ...dataConfigService.config, dataPath }
-  }
-  const found = namedByEnvironment() ?? namedByConfig() ?? inDefaultFolder() ?? DEFAULT_DB_PATH
-  return normalizedDbPath(findMovedFile(found) ?? found)
+  const { config } = dataConfigService
+  if (config.dataPath)
+    dataConfigService.config = { ...config, dataPath: followMoves(currentDataPath(config)) }
+  const file = namedByEnvironment() ?? namedByConfig() ?? inDefaultFolder() ?? DEFAULT_DB_PATH
+  return normalizedDbPath(findMovedFile(file) ?? file)
+}
+
+/**
+ * The folder that `config.json` names. If it lies inside the program's folder, it has moved with that: the program may have
+ * been copied or moved since, or its drive may have got another letter.
+ */
+function currentDataPath({ dataPath = '', home = homeOfEarlierVersion(dataPath) }: DataConfig): string {
+  const place = relative(home ?? dataPath, dataPath)
+  const isInside = place !== '' && !place.startsWith('..') && !isAbsolute(place)
+  return isInside ? join(appPaths().home, place) : dataPath
+}
+
+/**
+ * Earlier versions recorded no `home`, but a folder `data` with the database at its top was the program's own. It stays
+ * where it is if this program has already worked with it there, because an administrator had chosen it, or because such
+ * a version had been copied and has gone on in the old place.
+ */
+function homeOfEarlierVersion(dataPath: string): string | undefined {
+  const name = basename(DEFAULT_DB_PATH)
+  const [chosen, own] = [join(dataPath, 'database', name), join(dataPath, name)]
+  const isOwnFolder = basename(dataPath) === basename(DEFAULT_DB_DIR) && !existsSync(chosen)
+  const hasWorkedThere = `SELECT 1 FROM latest_books
+    WHERE path IN (?, ?) AND (steps > 0 OR NOT EXISTS (SELECT 1 FROM branches))`
+  return isOwnFolder && !isInPlatformFile(hasWorkedThere, chosen, own) ? dirname(dataPath) : undefined
 }
 
 /**
@@ -238,6 +275,8 @@ function findActiveDbPath(): string {
 function normalizedDbPath(file: string): string {
   return realPathOf(file) === realPathOf(DEFAULT_DB_PATH) ? DEFAULT_DB_PATH : resolve(file)
 }
+
+const isOwnFile = (file: string): boolean => normalizedDbPath(file) === DEFAULT_DB_PATH
 
 function realPathOf(file: string): string {
   const folder = dirname(resolve(file))
@@ -251,7 +290,8 @@ function namedByEnvironment(): string | undefined {
   // other configured folder.
   const isConfigured = resolve(dataConfigService.config.dataPath ?? '') === named
   const file = (isConfigured ? namedByConfig() : undefined) ?? companyDbPath(named)
-  if (!existsSync(file) && isInPlatformFile('SELECT 1 FROM latest_books WHERE path = ?', file))
+  const hadBooks = 'SELECT 1 FROM latest_books WHERE path IN (?, ?)'
+  if (!existsSync(file) && isInPlatformFile(hadBooks, file, join(named, basename(file))))
     throw new Error(
       `There is no database in "${named}" any more. Connect that drive or folder and start again, or delete QORVELIUM_DATA_DIR.`,
     )
@@ -262,14 +302,13 @@ function namedByConfig(): string | undefined {
   const { isConfigured, dataPath, activeCompanyId } = dataConfigService.config
   if (!isConfigured || !dataPath || isOnlySuggested(dataPath)) return undefined
   const file = companyDbFile(dataPath)
-  const failure = file ? openingFailure(file) : 'no database there'
+  const isMissing = !file || (activeCompanyId && isOwnFile(file) && isOwnFileWithoutBooks())
+  const failure = isMissing ? NO_DATABASE : openingFailure(file)
   if (!failure) return file
-  // An error instead of a fallback: if the drive is only disconnected, new entries in another file would
-  // be lost to the company.
   if (activeCompanyId) {
-    const advice = file
-      ? 'End the program that has it open, or allow writing there, and start again.'
-      : 'Connect that drive or folder and start again, or delete config.json to begin anew.'
+    const advice = isMissing
+      ? 'Connect that drive or folder and start again, or delete config.json to begin anew.'
+      : 'End the program that has it open, or allow writing there, and start again.'
     const message = `The company's data in "${dataPath}" cannot be opened (${failure}). ${advice}`
     throw Object.assign(new Error(message), { code: failure })
   }
@@ -281,42 +320,6 @@ function namedByConfig(): string | undefined {
   return undefined
 }
 
-const HAS_BOOKS = 'SELECT 1 FROM branches WHERE company_id = ?'
-
-/**
- * Whether the program's folder was copied or moved together with the books in its `data`. `config.json` still names the old
- * folder. If the program went on writing there, users who delete the old folder would delete their latest entries.
- */
-function hasCopiedBooks(): boolean {
-  const { isConfigured, dataPath, activeCompanyId, home } = dataConfigService.config
-  if (!isConfigured || !dataPath || !activeCompanyId || home === appPaths().home) return false
-  const original = join(dataPath, basename(DEFAULT_DB_PATH))
-  const wasInProgramFolder =
-    basename(dataPath) === basename(DEFAULT_DB_DIR) &&
-    [undefined, original].includes(companyDbFile(dataPath)) &&
-    normalizedDbPath(original) !== DEFAULT_DB_PATH
-  return (
-    wasInProgramFolder &&
-    !existsSync(join(DEFAULT_DB_DIR, MOVED_NOTICE)) &&
-    isInPlatformFile(HAS_BOOKS, activeCompanyId) &&
-    // Earlier versions recorded no home folder, and copies of them have gone on with the books in the old place.
-    (home !== undefined ||
-      !isInPlatformFile('SELECT 1 FROM latest_books WHERE path = ? AND steps > 0', original))
-  )
-}
-
-/**
- * The data folder, if it was moved together with the program. For example, a USB stick that was E: is now F:, so that the
- * program and its data are in F:\program and F:\books instead of E:\program and E:\books.
- */
-function findDataMovedAlong(): string | undefined {
-  const { dataPath, activeCompanyId, home } = dataConfigService.config
-  if (!dataPath || !activeCompanyId || !home || companyDbFile(dataPath)) return undefined
-  const folder = resolve(appPaths().home, relative(home, dataPath))
-  const file = companyDbFile(folder)
-  return file && isInFile(file, HAS_BOOKS, activeCompanyId) ? folder : undefined
-}
-
 /**
  * Earlier versions recorded the suggested folder as soon as a customer had signed up on the
  * platform's server. No user has chosen that folder or moved data there, and the customer's books
@@ -325,17 +328,22 @@ function findDataMovedAlong(): string | undefined {
 function isOnlySuggested(dataPath: string): boolean {
   const { activeCompanyId, configuredAt, lastMigration } = dataConfigService.config
   if (configuredAt || lastMigration || companyDbFile(dataPath)) return false
-  return isInPlatformFile(HAS_BOOKS, activeCompanyId)
+  return isInPlatformFile('SELECT 1 FROM branches WHERE company_id = ?', activeCompanyId)
 }
 
-const isInPlatformFile = (query: string, value: SqlValue): boolean => isInFile(DEFAULT_DB_PATH, query, value)
+/** True in a new folder of the program to which `data` has not been moved yet. False if the file is damaged. */
+const isOwnFileWithoutBooks = (): boolean =>
+  !existsSync(DEFAULT_DB_PATH) ||
+  isInPlatformFile("SELECT 1 WHERE 'branches' NOT IN (SELECT name FROM sqlite_schema)") ||
+  isInPlatformFile('SELECT 1 WHERE NOT EXISTS (SELECT 1 FROM branches)')
 
-function isInFile(path: string, query: string, value: SqlValue): boolean {
-  if (!existsSync(path)) return false
+/** Whether a query finds a row in the program's own file. */
+function isInPlatformFile(query: string, ...values: SqlValue[]): boolean {
+  if (!existsSync(DEFAULT_DB_PATH)) return false
   let file: Connection | undefined
   try {
-    file = new Connection(path, [])
-    return file.get(query, value) !== undefined
+    file = new Connection(DEFAULT_DB_PATH, [])
+    return file.get(query, ...values) !== undefined
   } catch {
     return false
   } finally {
@@ -348,21 +356,17 @@ function inDefaultFolder(): string | undefined {
   return file && !openingFailure(file) ? file : undefined
 }
 
-/**
- * After a move, the old folder still holds a complete but outdated database. New entries in it would be lost,
- * so the file in the new folder is opened instead, or an error is thrown.
- */
+/** After a move, the old folder still has a complete but outdated database. */
 function findMovedFile(file: string): string | undefined {
-  const move = findMoveFrom(dirname(file))
-  if (!move) return undefined
-  const newFile = companyDbFile(move.to)
-  const failure = newFile ? openingFailure(newFile) : 'no database there'
-  if (!newFile || failure) {
+  const from = folderOf(file)
+  const to = followMoves(from)
+  if (to === from) return undefined
+  const newFile = companyDbFile(to)
+  const failure = newFile ? openingFailure(newFile) : NO_DATABASE
+  if (!newFile || failure)
     throw new Error(
-      `The company's data was moved from "${move.from}" to "${move.to}", which cannot be opened (${failure}). ` +
-        'Connect that drive or folder and start again.',
+      `The company's data was moved from "${from}" to "${to}", which cannot be opened (${failure}). Connect that drive or folder and start again.`,
     )
-  }
   return newFile
 }
 

@@ -6,7 +6,7 @@ import { afterEach, before, beforeEach, describe, it } from 'node:test'
 import { pathToFileURL } from 'node:url'
 import { replaceFs } from '../../tests/files.ts'
 import { ensureDirectoryStructure, getSuggestedNewDataDir, validateTargetDirectory } from './dataFolder.ts'
-import { dataConfigService, MOVED_NOTICE } from './dataLocation.ts'
+import { dataConfigService, MOVED_NOTICE, NEW_FOLDER_LABEL } from './dataLocation.ts'
 import { copyDirectorySync } from './files.ts'
 import { appPaths } from './paths.ts'
 
@@ -100,12 +100,8 @@ describe('for the Windows users of a computer', () => {
     assert.equal(startAs('ahmed', { computer: 'PC-2' }), 'first')
   })
 
-  it('stays the one that a user has chosen himself, until another user moves the data away', () => {
+  it('is the one that any of them has chosen last, and follows moves', () => {
     startAs('ahmed', { chooses: 'second' })
-    assert.equal(startAs('mona'), 'first')
-    writeFileSync(join(folderOf('first'), MOVED_NOTICE), '')
-    assert.equal(startAs('mona'), 'second')
-    rmSync(folderOf('first'), { recursive: true })
     assert.equal(startAs('mona'), 'second')
   })
 
@@ -115,10 +111,9 @@ describe('for the Windows users of a computer', () => {
     assert.notEqual(startAs('ahmed', { computer: 'PC-2' }), 'first')
   })
 
-  it('is recorded for all at the next start of a user who has set up the program before', () => {
+  it('is found by a user from a new folder of the program, which has no configuration yet', () => {
     rmSync(join(program, 'data', 'config.json'))
-    startAs('mona')
-    assert.equal(startAs('ahmed'), 'first')
+    assert.equal(startAs('mona'), 'first')
   })
 })
 
@@ -128,8 +123,7 @@ describe('the data folder', () => {
     process.env.QORVELIUM_DATA_DIR = relative('.', named)
     assert.equal(dataConfigService.getDataPath(), named)
     mkdirSync(named)
-    writeFileSync(join(named, MOVED_NOTICE), '')
-    dataConfigService.config.dataPath = join(home, 'new')
+    writeFileSync(join(named, MOVED_NOTICE), NEW_FOLDER_LABEL + join(home, 'new'))
     assert.equal(dataConfigService.getDataPath(), join(home, 'new'))
   })
 

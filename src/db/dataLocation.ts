@@ -32,9 +32,9 @@ export interface DataConfig {
   activeCompanyId?: string | null
   activeCompanyName?: string | null
   activeCompanyEmail?: string | null
-  /** In the file that Windows users share: where it was written, because the program's folder may be copied. */
+  /** The computer on which this was saved. The program's folder may have been copied to another one since. */
   computer?: string
-  /** The home folder of the program that has saved this. It differs if the program was copied or moved since. */
+  /** The home folder of the program that has saved this. A `dataPath` inside it has moved with the program since. */
   home?: string
 }
 
@@ -70,7 +70,7 @@ export function dataDirFromEnvironment(): string | undefined {
 
 function getDataPath(): string {
   const named = dataDirFromEnvironment()
-  if (named) return findMoveFrom(named)?.to ?? named
+  if (named) return followMoves(named)
   const { dataPath } = dataConfigService.config
   if (dataPath && existsSync(dataPath)) return dataPath
   const { dataDir } = appPaths()
@@ -87,17 +87,14 @@ function isWritable(folder: string): boolean {
 }
 
 /**
- * On Windows each user has a configuration. The one saved last is also kept for all users: it applies to those who have
- * none, or whose data has been moved by another user since.
+ * On Windows, the file in the program's folder applies to all users of the computer. The one of a user only serves to find
+ * the data from a new folder of the program.
  */
 function loadConfig(): DataConfig {
-  const own = readConfig(appPaths().configFile)
-  const shared = readSharedConfig()
-  if (own && !shared) shareConfig(own)
-  const isOutdated = !own?.isConfigured || (!hasData(own) && isNewer(shared, own))
+  const { configFile } = appPaths()
   return (
-    (isOutdated ? shared : undefined) ??
-    own ?? {
+    readSharedConfig() ??
+    readConfig(configFile) ?? {
       dataPath: followMoves(getDefaultDataDir()),
       isConfigured: false,
       serverUrl: 'http://localhost:3000',
@@ -108,19 +105,13 @@ function loadConfig(): DataConfig {
   )
 }
 
-/** A folder from which the data was moved keeps an old copy. */
-const hasData = ({ dataPath }: DataConfig): boolean =>
-  Boolean(dataPath && companyDbFile(dataPath) && !existsSync(join(dataPath, MOVED_NOTICE)))
-
-const isNewer = (one: DataConfig | undefined, other: DataConfig): boolean =>
-  (one?.updatedAt ?? '') > (other.updatedAt ?? '')
-
 /** Ignores the configuration of another computer, from which the program's folder was copied without the data. */
 function readSharedConfig(): DataConfig | undefined {
   const { configFile, sharedConfigFile } = appPaths()
   const shared = configFile === sharedConfigFile ? undefined : readConfig(sharedConfigFile)
   // A renamed computer still has the data.
-  return shared && (shared.computer === hostname() || hasData(shared)) ? shared : undefined
+  const isFromHere = shared?.computer === hostname() || companyDbFile(shared?.dataPath ?? '')
+  return shared?.isConfigured && isFromHere ? shared : undefined
 }
 
 function readConfig(file: string): DataConfig | undefined {
@@ -136,34 +127,15 @@ function readConfig(file: string): DataConfig | undefined {
 }
 
 /**
- * Lets other Windows users of this computer open the same data. Without a configuration, the program would open its own
- * database for them: the company's users can sign in there, but what they enter is missing in the company's books.
- */
-function shareConfig(config: DataConfig): void {
-  const { configFile, sharedConfigFile } = appPaths()
-  if (configFile === sharedConfigFile || !config.isConfigured) return
-  try {
-    writeFileAtomic(sharedConfigFile, JSON.stringify({ ...config, computer: hostname() }, null, 2))
-  } catch (error) {
-    console.warn(
-      '[DataConfig] Other users of this computer will not find the data:',
-      (error as Error).message,
-    )
-  }
-}
-
-/**
- * Follows the notices that moves have left, from folder to folder, and returns the last one that holds a
- * database. On Windows each user has a `config.json` of their own, so for another user only these notices
- * tell that a folder is out of use.
+ * Follows the notices that moves have left, from folder to folder. The last one may be missing, for example if it is on a
+ * drive that is not connected.
  */
 export function followMoves(folder: string, before: readonly string[] = []): string {
   const notice = join(folder, MOVED_NOTICE)
   if (!existsSync(notice)) return folder
   const [, rest = ''] = retryWhileLocked(() => readFileSync(notice, 'utf8')).split(NEW_FOLDER_LABEL)
   const [target = ''] = rest.split('\r\n')
-  const isKnown = target && !before.includes(target) && companyDbFile(target)
-  return isKnown ? followMoves(target, [...before, folder]) : folder
+  return target && !before.includes(target) ? followMoves(target, [...before, folder]) : folder
 }
 
 /**
@@ -171,11 +143,12 @@ export function followMoves(folder: string, before: readonly string[] = []): str
  * changes, because the next start opens the database named there. A member that is undefined is removed.
  */
 function saveConfigStrictly(updates: DataConfig): DataConfig {
-  const { configFile } = appPaths()
+  const { configFile, sharedConfigFile } = appPaths()
   const config = withUpdates(updates)
-  mkdirSync(dirname(configFile), { recursive: true })
-  writeFileAtomic(configFile, JSON.stringify(config, null, 2))
-  shareConfig(config)
+  for (const file of new Set([configFile, sharedConfigFile])) {
+    mkdirSync(dirname(file), { recursive: true })
+    writeFileAtomic(file, JSON.stringify(config, null, 2))
+  }
   dataConfigService.config = config
   return config
 }
@@ -194,6 +167,7 @@ function saveConfig(updates: DataConfig = {}): DataConfig {
 const withUpdates = (updates: DataConfig): DataConfig => ({
   ...dataConfigService.config,
   ...updates,
+  computer: hostname(),
   home: appPaths().home,
   updatedAt: nowUtc(),
 })
@@ -206,13 +180,6 @@ export const dataConfigService = {
   saveConfigStrictly,
   getDefaultDataDir,
   getDataPath,
-}
-
-/** The move of the data out of a folder, or out of its parent folder, if the data now lies elsewhere. */
-export function findMoveFrom(folder: string): { from: string; to: string } | undefined {
-  const from = [folder, dirname(folder)].find((one) => existsSync(join(one, MOVED_NOTICE)))
-  const to = dataConfigService.config.dataPath
-  return from && to && resolve(to) !== from ? { from, to } : undefined
 }
 
 /** The company database in a data folder, if it exists. */

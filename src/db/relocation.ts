@@ -1,6 +1,7 @@
 import { existsSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
 import { join, resolve, sep } from 'node:path'
 import { nowUtc } from '../../core/dates.ts'
+import { recordPlaceOfBooks } from '../access/booksElsewhere.ts'
 import { Refusal } from '../http/refusal.ts'
 import { db } from './connections.ts'
 import { DATA_FOLDERS, ensureDirectoryStructure, noticeText, validateTargetDirectory } from './dataFolder.ts'
@@ -37,6 +38,7 @@ export function migrateDataDirectory(target: unknown): RelocationResult {
   console.log(`[DataConfig] Starting Safe Storage Migration: ${oldPath} -> ${newPath}`)
   try {
     const verifiedChecksum = move(oldPath, newPath)
+    recordPlaceOfBooks()
     console.log('[DataConfig] Migration Completed Successfully:', newPath)
     return {
       success: true,
@@ -80,6 +82,8 @@ function move(oldPath: string, newPath: string): string | null {
   if (existsSync(oldFile) && !existsSync(newFile)) copyFile(oldFile, newFile)
   const verifiedChecksum = verify(oldFile, newFile)
 
+  // The new folder may contain the notice of an earlier move, which would lead back.
+  retryWhileLocked(() => rmSync(join(newPath, MOVED_NOTICE), { force: true }))
   const record = { migratedAt: nowUtc(), fromPath: oldPath, toPath: newPath, verifiedChecksum }
   activate(newFile, oldFile, record)
   writeNotice(oldPath, newPath)
@@ -139,10 +143,7 @@ function activate(newFile: string, oldFile: string, record: Relocation): void {
   }
 }
 
-/**
- * Marks the old folder as out of use, for people and for `followMoves`. The new folder may contain such a
- * notice from an earlier move, which is deleted.
- */
+/** Marks the old folder as out of use, for people and for `followMoves`. */
 function writeNotice(oldPath: string, newPath: string): void {
   const text = noticeText('VUVIDAZUR AZE — تم نقل موقع تخزين البيانات بنجاح', [
     `تاريخ النقل: ${new Date().toLocaleString('ar-EG')}`,
@@ -155,7 +156,6 @@ function writeNotice(oldPath: string, newPath: string): void {
   ])
   try {
     writeFileSync(join(oldPath, MOVED_NOTICE), text)
-    retryWhileLocked(() => rmSync(join(newPath, MOVED_NOTICE), { force: true }))
   } catch (error) {
     console.warn('[DataConfig] Notice of the move not written:', (error as Error).message)
   }

@@ -1,5 +1,4 @@
 import { copySession, healTenantToCentral } from '../access/companyCopies.ts'
-import { acceptOpenBooks } from '../access/latestBooks.ts'
 import { openSession } from '../access/sessions.ts'
 import { recordSignIn } from '../access/signIn.ts'
 import type { Company, SessionUser } from '../access/types.ts'
@@ -22,7 +21,6 @@ export function completeSetup(
   // A platform administrator may open the folder of the vendor's customers, and none of them owns the server.
   markConfigured(company, { dataPath, isOwner: !administrator.is_super_admin })
   healTenantToCentral(company.id)
-  acceptOpenBooks()
   copySession(session.token)
   const { id, name, email, currency, status } = company
   return {

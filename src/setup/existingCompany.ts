@@ -1,13 +1,11 @@
 /** Finds out whose books a folder contains, before the server opens it. */
 import { resolve } from 'node:path'
-import { formatDateTime } from '../../core/dates.ts'
 import { isolateLeftToRight } from '../../core/text.ts'
-import { type LatestBooks, newerBooksThan, workedUntil } from '../access/latestBooks.ts'
 import { REGISTERED_COMPANY } from '../access/signIn.ts'
 import type { Company } from '../access/types.ts'
 import { Connection } from '../db/connection.ts'
 import { DEFAULT_DB_PATH } from '../db/connections.ts'
-import { companyDbFile, folderOf } from '../db/dataLocation.ts'
+import { companyDbFile } from '../db/dataLocation.ts'
 import { assertNotNewer } from '../db/migrations/engine.ts'
 import { hasTable } from '../db/schema.ts'
 import { Refusal } from '../http/refusal.ts'
@@ -23,8 +21,7 @@ import type { ValidDirectory } from './types.ts'
 const HAS_BOOKS = `(EXISTS (SELECT 1 FROM accounts WHERE company_id = c.id)
   OR EXISTS (SELECT 1 FROM branches WHERE company_id = c.id))`
 
-/** `warning` is set if these are not the company's latest books. */
-type FoundCompany = Pick<Company, 'id' | 'name'> & { warning?: string }
+type FoundCompany = Pick<Company, 'id' | 'name'>
 
 /** The company in a folder's database. If there are several, the oldest one. */
 function companyIn(folder: string): FoundCompany | undefined {
@@ -36,11 +33,9 @@ function companyIn(folder: string): FoundCompany | undefined {
     assertNotNewer(file)
     const { length } = ['companies', 'accounts', 'branches'].filter((table) => file && hasTable(file, table))
     if (length < 3) return undefined
-    const company = file.get<FoundCompany>(
+    return file.get<FoundCompany>(
       `SELECT id, name FROM companies c WHERE ${REGISTERED_COMPANY} AND ${HAS_BOOKS} ORDER BY datetime(created_at) LIMIT 1`,
     )
-    const newer = company && newerBooksThan(file, company.id)
-    return newer ? { ...company, warning: describeNewer(newer, file) } : company
   } catch (error) {
     throw folderRefusal(userMessageOf(error))
   } finally {
@@ -48,20 +43,13 @@ function companyIn(folder: string): FoundCompany | undefined {
   }
 }
 
-function describeNewer({ path, worked_at }: LatestBooks, file: Connection): string {
-  const [until, latest] = [workedUntil(file), worked_at].map((time) => (time ? formatDateTime(time) : '-'))
-  return `هذه نسخة أقدم من بيانات المنشأة: آخر عمل فيها ${until}. أما أحدثها فآخر عمل فيها ${latest}، وهي في المجلد: ${isolateLeftToRight(folderOf(path))}`
-}
-
 /** Checks a folder for a setup. The result names the company that it already contains, if there is one. */
 export function examineFolder(named: unknown): ValidDirectory {
   assertNotInUse(named)
   const normalizedPath = usableFolder(named)
   const company = companyIn(normalizedPath)
-  return { valid: true, normalizedPath, ...(company && { company: withoutId(company) }) }
+  return { valid: true, normalizedPath, ...(company && { company: { name: company.name } }) }
 }
-
-export const withoutId = ({ id: _, ...company }: FoundCompany): ValidDirectory['company'] => company
 
 /** Finds the company that a user wants to open again, and its folder. */
 export function companyToOpen(named: unknown): { folder: string; company: FoundCompany } {

@@ -6,13 +6,7 @@ import {
   getSuggestedNewDataDir,
   validateTargetDirectory,
 } from '../db/dataFolder.ts'
-import {
-  companyDbFile,
-  companyDbPath,
-  dataConfigService,
-  findMoveFrom,
-  followMoves,
-} from '../db/dataLocation.ts'
+import { companyDbFile, companyDbPath, dataConfigService, followMoves } from '../db/dataLocation.ts'
 import { explainFileError, normalizeTypedPath, statOf } from '../db/files.ts'
 import { appPaths } from '../db/paths.ts'
 import { Refusal } from '../http/refusal.ts'
@@ -61,10 +55,9 @@ export function usableFolder(folder: unknown): string {
   if (!check.valid) throw folderRefusal(check.error)
 
   const currentFolder = followMoves(check.normalizedPath)
-  const move = findMoveFrom(currentFolder)
-  if (move && companyDbFile(currentFolder))
+  if (currentFolder !== check.normalizedPath && !companyDbFile(currentFolder))
     throw folderRefusal(
-      `نُقلت بيانات هذا المجلد من قبل، وما بقي فيه نسخة قديمة. البيانات الحالية في: ${move.to}`,
+      `نُقلت بيانات هذا المجلد من قبل، وما بقي فيه نسخة قديمة. البيانات الحالية في: ${currentFolder}`,
     )
   return currentFolder
 }

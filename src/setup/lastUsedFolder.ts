@@ -1,4 +1,4 @@
-import { knownFiles } from '../access/latestBooks.ts'
+import { filesWithBooks } from '../access/booksElsewhere.ts'
 import { numberedFolders } from '../db/dataFolder.ts'
 import { companyDbFile, dataConfigService, folderOf } from '../db/dataLocation.ts'
 import { statOf } from '../db/files.ts'
@@ -12,7 +12,7 @@ import { isInUse } from './folder.ts'
  */
 export function lastUsedFolder(): string | undefined {
   const usual = [dataConfigService.getDefaultDataDir(), appPaths().fallbackDataDir].flatMap(numberedFolders)
-  const found = [...new Set([...knownFiles().map(folderOf), ...usual])]
+  const found = [...new Set([...filesWithBooks().map(folderOf), ...usual])]
     .filter((folder) => companyDbFile(folder) && !isInUse(folder))
     .toSorted((one, other) => lastUseOf(other) - lastUseOf(one))
   for (const folder of found) {

@@ -8,9 +8,8 @@ import { replaceCompanyDatabase } from '../db/exchange.ts'
 import { migrateDataDirectory } from '../db/relocation.ts'
 import { runSeed } from '../db/seed.ts'
 import type { RequestData } from '../http/requestFields.ts'
-import { markConfigured } from './configuration.ts'
 import { companyToOpen, isProgramFolder, WITHOUT_BOOKS } from './existingCompany.ts'
-import { existingFolder, folderRefusal, proposedFolder } from './folder.ts'
+import { folderRefusal, proposedFolder } from './folder.ts'
 import { type Caller, recordOf } from './requests.ts'
 import { restoreServerOnFailure } from './restoreServerOnFailure.ts'
 import { authenticateFor, completeResume } from './resume.ts'
@@ -35,17 +34,6 @@ export function reopenCompany(sent: RequestData, caller: Caller): ResumeResult {
       caller,
     )
   })
-}
-
-/**
- * Opens the latest books of a company, in which its users then sign in. The company may be suspended, because other
- * companies can have their books in the same file.
- */
-export function openLatestBooks(named: string, companyId: string): void {
-  const folder = existingFolder(named)
-  restoreServerOnFailure(() =>
-    markConfigured(switchTo(folder, companyId), { dataPath: folder, isOwner: false }),
-  )
 }
 
 function switchTo(folder: string, companyId: string, options?: { keepsSessions: boolean }): Company {

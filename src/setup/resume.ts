@@ -1,5 +1,5 @@
 import { normalizeLogin, textOf } from '../../core/text.ts'
-import { newerBooks } from '../access/latestBooks.ts'
+import { areBooksElsewhere } from '../access/booksElsewhere.ts'
 import type { Company } from '../access/types.ts'
 import { newRowId } from '../db/codes.ts'
 import { db } from '../db/connections.ts'
@@ -27,10 +27,8 @@ export function resumeExistingSetup(sent: RequestData, caller: Caller, missingSt
     throw new Refusal('لا توجد منشأة مسجلة مسبقاً لاستئناف بيئة العمل الخاصة بها.', {
       status: missingStatus,
     })
-  if (newerBooks(company.id))
-    throw new Refusal(
-      'البيانات المفتوحة ليست أحدث بيانات المنشأة. سجّل الدخول من صفحة الدخول لتختار بأيها تتابع.',
-    )
+  if (areBooksElsewhere(company.id))
+    throw new Refusal('بيانات المنشأة في مجلد آخر. اختر "فتح منشأة موجودة من مجلدها".')
 
   const administrator = authenticateFor(company, recordOf(sent.admin))
   return completeResume({ company, administrator, dataPath: dataConfigService.getDataPath() }, caller)

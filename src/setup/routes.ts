@@ -16,8 +16,7 @@ import { sendSuccess } from '../http/envelope.ts'
 import { requireAuth } from '../http/guards.ts'
 import { Refusal } from '../http/refusal.ts'
 import { route } from '../http/routes.ts'
-import { chooseBooks } from './booksChoice.ts'
-import { companyToOpen, examineFolder, withoutId } from './existingCompany.ts'
+import { companyToOpen, examineFolder } from './existingCompany.ts'
 import { completeFirstRun } from './firstRun.ts'
 import { lastUsedFolder } from './lastUsedFolder.ts'
 import { reopenCompany } from './reopen.ts'
@@ -38,7 +37,6 @@ export const setupRoutes = [
   route('POST', 'setup/validate-directory', allowSetupCaller, endpoint(validateDirectory)),
   route('POST', 'setup/first-run', allowSetupCaller, endpoint(setUp, { onWholeFile: true })),
   route('POST', 'setup/resume', allowSetupCaller, endpoint(resume, { onWholeFile: true })),
-  route('POST', 'setup/books', [], endpoint(chooseBooks, { onWholeFile: true })),
   route(
     'GET',
     'storage/config',
@@ -64,7 +62,7 @@ function validateDirectory({ body }: Ctx): ValidDirectory {
   if (!body.path) throw new Refusal('يرجى تحديد مسار مجلد التخزين.')
   if (body.toOpen === true) {
     const { folder, company } = companyToOpen(body.path)
-    return { valid: true, normalizedPath: folder, company: withoutId(company) }
+    return { valid: true, normalizedPath: folder, company: { name: company.name } }
   }
   const check = validateTargetDirectory(body.path)
   if (!check.valid) throw new Refusal(check.error)

@@ -48,27 +48,7 @@ export interface ValidDirectory {
    * The company whose books are already in the folder. The setup can open it again, but adds no other company
    * next to it.
    */
-  company?: { name: string; warning?: string }
-}
-
-export interface BooksState {
-  folder: string
-  /** The time of the latest work in these books. Null if there was none yet. */
-  workedUntil: string | null
-}
-
-/** The answer of POST setup/books: the books between which an administrator chooses if the open ones are an old copy. */
-export interface BooksChoice {
-  /**
-   * `REPLACED` if the open copy lies where they were, which can also mean that a power cut has undone the last work,
-   * `MISSING` if their folder cannot be reached, and `UNKNOWN`, with an empty folder, if only an earlier version has worked
-   * with them.
-   */
-  latest: BooksState & { state: 'READY' | 'REPLACED' | 'MISSING' | 'UNKNOWN' }
-  /** Null if the open file has only a copy of the company and its users, without any books. */
-  open: BooksState | null
-  /** For platform administrators: the names of the customers whose books are only in the latest file. */
-  missingCustomers?: string[]
+  company?: { name: string }
 }
 
 /** The body of POST setup/first-run. */

@@ -16,7 +16,6 @@ import {
   signIn,
 } from '../kit/index.ts'
 import { showAlert } from './parts/alert.ts'
-import { askForBooks } from './parts/booksChoice.ts'
 import { APPLICATION, openApplicationIfSignedIn } from './parts/entrance.ts'
 import { bindClicks, bindForm, byId, reasonOf } from './parts/forms.ts'
 import { clearSavedIdentity, rememberedIdentity, rememberIdentity } from './parts/identity.ts'
@@ -134,8 +133,6 @@ async function handleDesktopLogin(credentials: Credentials): Promise<void> {
       'warning',
     )
   const answer = await signIn(credentials)
-  if (!answer.ok && answer.code === 'OLD_BOOKS')
-    return askForBooks(credentials, () => handleDesktopLogin(credentials))
   if (!answer.ok) return showAlert(textOf(answer))
   showAlert('تم تسجيل الدخول بنجاح. جاري تحميل النظام...', 'success')
   if (credentials.rememberMe) rememberIdentity(credentials)

@@ -165,7 +165,6 @@ async function leaveFolderStep(step: number, button: HTMLButtonElement): Promise
   dataPathInput.value = normalizedPath
   if (!company) return true
   byId('occupant').textContent = company.name
-  if (company.warning) showAlert(company.warning, 'warning')
   reopening.hidden = false
   button.textContent = 'فتح المنشأة'
   byId('reopenUsername').focus()

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { cpSync, existsSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import type { Page } from 'playwright-core'
@@ -216,53 +216,4 @@ test('a second company is announced, and the first one can be opened again from 
   await alert(nile, 'تعذر الاتصال بالخادم')
   await next(nile)
   assert.match(await openedCompany(nile), /^شركة النيل/)
-})
-
-test('an administrator who signs in to an old copy of the books can open the latest ones', async () => {
-  const home = newHome()
-  const [books, copy] = [join(home, 'books'), join(home, 'copy')]
-  const run = async (folder: string) => {
-    // The configuration as on a computer that gave the drives other letters.
-    const configFile = join(home, 'data', 'config.json')
-    if (existsSync(configFile))
-      writeFileSync(
-        configFile,
-        JSON.stringify({ ...JSON.parse(readFileSync(configFile, 'utf8')), dataPath: folder }),
-      )
-    return startServer({ QORVELIUM_HOME: home })
-  }
-  const send = async (url: string, path: string, body: object, token = '') => {
-    const headers = { 'Content-Type': 'application/json', Authorization: `Bearer ${token}` }
-    const response = await fetch(`${url}/api/${path}`, {
-      method: 'POST',
-      headers,
-      body: JSON.stringify(body),
-    })
-    const { data } = (await response.json()) as { data: { token: string } }
-    return data
-  }
-  const admin = { username: 'laila', password: PASSWORD }
-
-  const first = await run(books)
-  const company = { nameAr: COMPANY, email: EMAIL }
-  const setup = { company, storage: { dataPath: books }, admin: { fullName: 'ليلى حسن', ...admin } }
-  const { token } = await send(first.url, 'setup/first-run', setup)
-  await send(first.url, 'tenant/customers', { name: 'عميل أول' }, token)
-  await first.stop()
-  cpSync(books, copy, { recursive: true })
-  const second = await run(books)
-  await send(second.url, 'tenant/customers', { name: 'عميل أخير' }, token)
-  await second.stop()
-
-  const { url } = await run(copy)
-  const page = await openPage(`${url}/desktop-login`)
-  await leaveOutApplication(page)
-  await page.getByLabel('البريد الإلكتروني للشركة').fill(EMAIL)
-  await page.getByLabel('اسم المستخدم').fill(admin.username)
-  await page.locator('#password').fill(PASSWORD)
-  await page.getByRole('button', { name: 'تسجيل الدخول' }).click()
-  await alert(page, copy)
-  await page.getByRole('button', { name: 'افتح الأحدث' }).click()
-  assert.equal(await openedCompany(page), COMPANY)
-  assert.match(readFileSync(join(home, 'data', 'config.json'), 'utf8'), /books"/)
 })

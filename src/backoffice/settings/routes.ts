@@ -1,7 +1,6 @@
 import type { Ctx } from '../../http/context.ts'
 import { isEncrypted } from '../../http/origin.ts'
 import type { Route } from '../../http/routes.ts'
-import { chooseBooksOfCustomers } from '../../setup/booksChoice.ts'
 import { officeRoute } from '../frame.ts'
 import { setCookies } from '../session/cookies.ts'
 import { downloadBackup, restoreBackup, triggerManualBackup } from './backups.ts'
@@ -77,11 +76,6 @@ export const settingsRoutes: Route[] = [
   officeRoute('GET', 'settings/backup/download/:id', {
     ...forPrimaryOnly('تنزيل النسخ الاحتياطية مقتصر حصرياً على المسؤول العام الرئيسي.'),
     run: downloadBackup,
-  }),
-  officeRoute('POST', 'settings/books', {
-    ...forPrimaryOnly('اختيار بيانات العملاء مقتصر حصرياً على المسؤول العام الرئيسي.'),
-    run: chooseBooksOfCustomers,
-    onWholeFile: true,
   }),
   officeRoute('POST', 'settings/restore', {
     ...forPrimaryOnly('استعادة النسخ الاحتياطية مقتصرة حصرياً على المسؤول العام الرئيسي.'),

@@ -92,8 +92,7 @@ const TABLES = `accounting_periods 8, accounts 11, audit_logs 13, bom_items 5, b
   permissions 6, positions 12, product_costs 5, product_warehouses 5, production_orders 13, products 13, projects 13,
   purchase_invoice_lines 9, purchase_invoices 19, role_permissions 3, roles 6, sale_cost_changes 4,
   sales_invoice_lines 9, sales_invoices 19, sessions 9, stock_days 10, stock_fractions 4, stock_moves 12, suppliers 12,
-  user_menu_preferences 5, user_permissions 5, user_roles 4, users 12, warehouse_stock 6, warehouses 10,
-  work_periods 4`
+  user_menu_preferences 5, user_permissions 5, user_roles 4, users 12, warehouse_stock 6, warehouses 10`
 
 it('existing tables get new columns by a migration, not by their definition', () => {
   makeTables(open('tables'))

@@ -95,26 +95,6 @@ test('an ended session leads to the sign-in, and from there back to the screen',
   await page.locator('tr', { hasText: 'شركة النيل' }).waitFor()
 })
 
-test('the primary administrator is asked with which books the customers go on if an old copy is open', async () => {
-  const page = await openPage(CONSOLE)
-  const latest = { folder: '/srv/books', workedUntil: '2026-05-04T10:00:00Z', state: 'READY' }
-  const open = { folder: '/srv/copy', workedUntil: '2026-05-03T10:00:00Z' }
-  const missingCustomers = ['شركة الأفق', 'مؤسسة الدلتا']
-  const chosen: string[] = []
-  await page.route('**/api/superadmin/settings/books', (route) => {
-    const { choice } = route.request().postDataJSON()
-    if (choice) chosen.push(choice)
-    return route.fulfill({
-      json: { success: true, data: choice ? null : { latest, open, missingCustomers } },
-    })
-  })
-  await signIn(page)
-  await page.getByText('شركة الأفق، مؤسسة الدلتا').waitFor()
-  await page.getByRole('button', { name: 'افتح الأحدث' }).click()
-  await waitForValue(() => page.locator('.modal-content').count(), 0)
-  assert.deepEqual(chosen, ['latest'])
-})
-
 test('a failed check of the session shows the reason and can be repeated', async () => {
   const page = await openPage(`${url}/locales/ar.json`)
   const fail = (route: Route) => route.fulfill({ status: 503, body: 'busy' })

@@ -3,7 +3,6 @@ import type { SignedInAdministrator } from '../../../src/backoffice/session/sign
 import { callMember } from '../../kit/index.ts'
 import { byId } from '../../pages/parts/forms.ts'
 import { showLayer } from './layers.ts'
-import { askForBooksOfCustomers } from './openBooks.ts'
 import { followAddress, handleHashChange } from './router.ts'
 import { SA_AUTH_STATE, saSession } from './session.ts'
 import { adaptSidebarToPermissions } from './sidebar.ts'
@@ -20,5 +19,4 @@ export function showAdminDashboard(user: SignedInAdministrator): void {
   addEventListener('hashchange', followAddress)
   if (['', '#', '#/'].includes(location.hash)) history.replaceState(history.state, '', '#/overview')
   handleHashChange()
-  if (isPrimary(user)) void askForBooksOfCustomers()
 }
