@@ -15,7 +15,10 @@ export type Party = Pick<
   Partial<Pick<StoredParty, 'phone' | 'balance' | 'owed'>>
 
 export type CounterAccount = Pick<Account, 'id' | 'code' | 'name_ar'> &
-  Partial<Pick<Account, 'name_en' | 'type' | 'category' | 'balance'>>
+  Partial<Pick<Account, 'name_en' | 'type' | 'category' | 'balance'>> & {
+    /** Holds the value of a warehouse's goods. Its name is that of the warehouse, for example of a building site. */
+    keeps_goods?: boolean
+  }
 
 const TYPES: Readonly<Record<string, string>> = {
   EXPENSE: 'مصروفات',
@@ -63,7 +66,7 @@ export const loadParties = (side: Side): Promise<Party[]> => loadRows<Party>(SID
  * code can equal that of another account.
  */
 export function counterpartOption(counterpart: Counterpart, party?: Party): PickerOption {
-  const { id, code, name_ar, type, category, balance } = accountOf(counterpart)
+  const { id, code, name_ar, type, category, balance, keeps_goods } = accountOf(counterpart)
   const kind = type && (TYPES[type] ?? type)
   const inLine = (...facts: (string | false | null | undefined)[]) => facts.filter(Boolean).join(' | ')
   return {
@@ -78,7 +81,11 @@ export function counterpartOption(counterpart: Counterpart, party?: Party): Pick
     ),
     figures: balance === undefined ? '' : `الرصيد: ${moneyText(balance)}`,
     chosenText: `${code} - ${name_ar}`,
-    about: inLine(kind, balance !== undefined && plainBidi(`الرصيد الحالي: ${moneyText(balance)}`)),
+    about: inLine(
+      kind,
+      keeps_goods && 'قيمة بضاعة المخزن لا مصروفاته: لتسجيل مصروف اختر حساب مصروفات',
+      balance !== undefined && plainBidi(`الرصيد الحالي: ${moneyText(balance)}`),
+    ),
   }
 }
 
