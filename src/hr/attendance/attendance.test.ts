@@ -118,6 +118,16 @@ describe('check-in and check-out', () => {
     )
   })
 
+  it('are measured by the shift of the employee, even if a longer one covers the same hours', () => {
+    createWorkShift(ctx, { name: 'صباحية', start_time: '07:00', end_time: '15:00', is_default: true })
+    const { id } = createWorkShift(ctx, { name: 'نظافة', start_time: '08:00', end_time: '09:00' })
+    db.run('UPDATE employees SET shift_id = ?', id)
+    stamp({ time: '08:00' })
+    const cleaned = stamp({ action: 'CHECK_OUT', time: '09:00' })
+    const { shift_id, status, late_minutes, early_leave_minutes } = cleaned
+    assert.deepEqual([shift_id, status, late_minutes, early_leave_minutes], [id, 'PRESENT', 0, 0])
+  })
+
   it('explain how to enter the day of an employee who stood in for a colleague', () => {
     const shift = (name: string, start_time: string, end_time: string) =>
       createWorkShift(ctx, { name, start_time, end_time }).id

@@ -273,16 +273,21 @@ it('asks what an issue is for, shows it, and cancels a draft', async () => {
 })
 
 it('accepts a fractional opening quantity for a new product, in the chosen warehouse', async () => {
+  const { data } = await server.api<{ id: string; code: string }[]>('GET', 'tenant/warehouses')
+  const main = data.find(({ code }) => code === 'WH-A')
+  const makeMain = (is_default: boolean) => server.api('PUT', `tenant/warehouses/${main?.id}`, { is_default })
+  await makeMain(false)
   await page.getByRole('button', { name: 'إضافة منتج جديد' }).click()
   await page.fill('#prod-name', 'غراء')
   await page.selectOption('#prod-unit', 'kg')
   await page.fill('#prod-stock', '20.5')
+  // Without a main warehouse, the form proposes none.
+  await press('حفظ المنتج')
+  await dialog().getByText('اختر المستودع الذي يدخله الرصيد الافتتاحي.').waitFor()
   await page.selectOption('#prod-opening-warehouse', { label: 'مخزن الفرع' })
   await press('حفظ المنتج')
-  await dialog().getByText('اختر للرصيد الافتتاحي أحد المستودعات المحددة أعلاه.').waitFor()
-  await dialog().getByLabel('مخزن الفرع').check()
-  await press('حفظ المنتج')
   await rowOf('غراء').getByText('مخزن الفرع (20.5)').waitFor()
+  await makeMain(true)
 })
 
 it('lets a user who may edit documents reverse them', async () => {

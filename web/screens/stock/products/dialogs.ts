@@ -89,10 +89,7 @@ async function openAddProductModal(): Promise<void> {
           selectField({
             id: 'prod-opening-warehouse',
             label: 'مستودع الرصيد الافتتاحي',
-            options: selectOptions(openWarehouses, {
-              stored: usualWarehouse(openWarehouses)?.id,
-              none: '-- اختر المستودع --',
-            }),
+            options: selectOptions(openWarehouses, { stored: usualWarehouse(openWarehouses)?.id }),
           })
         }
         ${inputField({ id: 'prod-opening-date', label: 'تاريخ الرصيد الافتتاحي', type: 'date', value: getLocalToday() })}
@@ -110,15 +107,14 @@ async function openAddProductModal(): Promise<void> {
       form.addEventListener('scan', moveScanToBarcode)
     },
     onSubmit: (fields) => {
-      const { 'prod-stock': stock_quantity, 'prod-opening-warehouse': opening = '' } = fields
-      const isTicked = tickedWarehouses('prod-wh-item', fields).includes(opening)
-      if (numberOrZero(stock_quantity) > 0 && openWarehouses.length > 1 && !isTicked)
-        return refusedField('prod-opening-warehouse', 'اختر للرصيد الافتتاحي أحد المستودعات المحددة أعلاه.')
+      const { 'prod-stock': stock_quantity, 'prod-opening-warehouse': opening_warehouse_id } = fields
+      if (numberOrZero(stock_quantity) > 0 && opening_warehouse_id === '')
+        return refusedField('prod-opening-warehouse', 'اختر المستودع الذي يدخله الرصيد الافتتاحي.')
       return callApi<ProductAnswer>('POST', PATH, {
         ...readProductForm('prod', fields),
         category: null,
         stock_quantity,
-        opening_warehouse_id: opening,
+        opening_warehouse_id,
         opening_date: fields['prod-opening-date'] || getLocalToday(),
         txPassword: fields['prod-txpassword'],
         ...sentWarehouses(warehouses, 'prod-wh-item', fields),

@@ -101,7 +101,7 @@ it('prints only the present name of a product, not what a line says beside it', 
   const { id: product_id } = createProduct(ctx, { name: 'سكرر', item_type: 'SERVICE' })
   const id = sell([
     line(1, 100, { product_id, description: 'سكرر' }),
-    line(1, 50, { product_id, description: '' }),
+    line(1, 50, { product_id, description: 'الدور الثالث' }),
   ])
   updateProduct(ctx, product_id, { name: 'سكر' })
   const paper = buildPrintableInvoiceHtml(getInvoice(COMPANY, sales, id) ?? {})
