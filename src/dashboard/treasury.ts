@@ -1,4 +1,3 @@
-import { isPaymentAccountKind } from '../../core/paymentMethods.ts'
 import { db } from '../db/connections.ts'
 import type { Account } from '../ledger/chart/accounts.ts'
 import { getRoot121Account, paymentAccounts } from '../ledger/chart/paymentAccounts.ts'
@@ -11,9 +10,9 @@ export interface Treasury {
 
 export function treasuryAccounts(companyId: string): Treasury {
   const accounts = getRoot121Account(companyId) ? paymentAccounts(companyId) : withoutGroup(companyId)
-  // The name counts only if nobody has said whether the account is a cash box or a bank account.
+  // The name counts only if the category says neither.
   const isBank = ({ category, name_ar }: Account) =>
-    isPaymentAccountKind(category) ? category === 'BANK' : /بنك|مصرف/.test(name_ar)
+    category === 'BANK' || (category !== 'CASH' && name_ar.includes('بنك'))
   return { cash: accounts.filter((account) => !isBank(account)), bank: accounts.filter(isBank) }
 }
 

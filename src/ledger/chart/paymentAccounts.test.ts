@@ -25,7 +25,7 @@ const proposed = () =>
     return code
   })
 
-it('proposes the first account in use for a payment method, the standard one before those that users have added', () => {
+it('proposes the main cash box or bank account, or the first own one in use if the main one was never used', () => {
   seedDefaultAccounts(COMPANY)
   createFiscalYear(ctx, { name: '2026', start_date: '2026-01-01', end_date: '2026-12-31' })
   const add = (code: string, name_ar: string, category: string) =>
@@ -56,7 +56,8 @@ it('proposes the first account in use for a payment method, the standard one bef
   receive('12103')
   assert.deepEqual(proposed(), ['121000', '12101', '12101'])
 
+  // Without a bank account, any account is proposed.
   for (const code of ['121004', '121005', '121006', '12101', '12103'])
     toggleAccountActive(ctx, idOf(code), false)
-  assert.deepEqual(proposed(), ['121000', '12102', '12102'])
+  assert.deepEqual(proposed(), ['121000', '12100', '12100'])
 })

@@ -1,4 +1,4 @@
-import { fitsPaymentMethod, PAYMENT_METHODS, paymentMethodOf } from '../../../core/paymentMethods.ts'
+import { PAYMENT_METHODS, paymentMethodOf } from '../../../core/paymentMethods.ts'
 import { getCompanyLocalizationConfig } from '../../company/localization.ts'
 import { db } from '../../db/connections.ts'
 import { Refusal } from '../../http/refusal.ts'
@@ -57,19 +57,18 @@ export function choosePaymentAccount(companyId: string, method: unknown): Accoun
   )
 }
 
+/** The main cash box and bank account of the standard chart, and those of an older one. */
+const MAIN_ACCOUNTS = ['121000', '121004', '1010', '1020']
+
 /**
- * The account that is proposed for a payment method: the first one that has entries. The first one of the standard chart comes
- * before those that users have added, and is also proposed if none has entries.
+ * The account that is proposed for a payment method: the main cash box or bank account. If it has never been used, the first
+ * of the company's own that has.
  */
 function usualAccount<One extends Account>(accounts: readonly One[], method: unknown): One | undefined {
   const ofKind = accounts.filter(({ category }) => category === paymentMethodOf(method).account)
+  const main = ofKind.filter((account) => MAIN_ACCOUNTS.includes(knownCode(account)))
   const own = ofKind.filter(({ known_as }) => known_as === '')
-  const standard = ofKind
-    .filter((account) => !own.includes(account))
-    .sort((a, b) => (knownCode(a) < knownCode(b) ? -1 : 1))
-  const candidates = [...standard.slice(0, 1), ...own]
-  const usual = candidates.find(hasEntries) ?? candidates[0]
-  return usual ?? accounts.find(({ category }) => fitsPaymentMethod(category, method)) ?? accounts[0]
+  return [...main, ...own].find(hasEntries) ?? main[0] ?? ofKind[0] ?? accounts[0]
 }
 
 const hasEntries = ({ id }: Account): boolean =>

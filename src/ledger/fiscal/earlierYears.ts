@@ -1,4 +1,3 @@
-import { sum } from '../../../core/aggregates.ts'
 import { round } from '../../../core/numbers.ts'
 import { companyDecimals } from '../../company/localization.ts'
 import { db } from '../../db/connections.ts'
@@ -50,6 +49,7 @@ export function movementsNotBroughtForward(
 }
 
 const NONE: Movement = { debit: 0, credit: 0 }
+const netDebit = ({ debit, credit } = NONE): number => debit - credit
 
 /**
  * Balances of customers and suppliers from earlier years that this year's opening entries leave out. Parties
@@ -91,11 +91,11 @@ export function debtsOf(
   const ofYear = accountMovements(company_id, { year, accountIds })
   const left = movementsNotBroughtForward(year, accountIds)
   const decimals = companyDecimals(company_id)
+  const sign = party === 'customer' ? 1 : -1
   const debts = new Map<string, number>()
   for (const { id, account_id } of accounts) {
-    const moved = [ofYear.get(account_id) ?? NONE, left.get(account_id) ?? NONE]
-    const debit = sum(moved, 'debit', 6) - sum(moved, 'credit', 6)
-    debts.set(id, round((debts.get(id) ?? 0) + (party === 'customer' ? debit : -debit), decimals))
+    const moved = netDebit(ofYear.get(account_id)) + netDebit(left.get(account_id))
+    debts.set(id, round((debts.get(id) ?? 0) + sign * moved, decimals))
   }
   return debts
 }

@@ -360,6 +360,15 @@ it('records an expense once, and reverses it from its list', async () => {
   await row('فاتورة الإنترنت').getByText('EGP 250.50').waitFor()
   const { data } = await server.api<unknown[]>('GET', 'tenant/expenses')
   assert.equal(data.length, 1)
+  // The account of the last payment is not proposed for the next one.
+  await page
+    .getByRole('button', { name: /تسجيل مصروف/ })
+    .first()
+    .click()
+  await waitForValue(chosen, /^121000/)
+  await page.selectOption('#payment_method', 'BANK')
+  await waitForValue(chosen, /^121004/)
+  await page.keyboard.press('Escape')
   await row('فاتورة الإنترنت').getByLabel('إلغاء وعكس').click()
   await page.locator('#reason').fill('مبلغ خاطئ')
   await page.locator('#txPassword').fill('Guard-1')
