@@ -1,7 +1,6 @@
 /**
- * Companies do the same business, but use their own names, codes and notes. These texts must not change any figure, except
- * that the names of accounts that a company has added propose their statement lines. All routes are read, so that new
- * reports are covered too.
+ * Companies do the same business, but use their own names, codes and notes. These texts must not change any figure. All
+ * routes are read, so that new reports are covered too.
  */
 import assert from 'node:assert/strict'
 import { globSync, readFileSync } from 'node:fs'
@@ -16,8 +15,9 @@ import { EXPENSE_CATEGORIES, MASTER_DATA, type Step, YEARS } from './twoYears.ts
 
 const server = await startServer()
 
+/** Without the words in names of accounts that propose their lines in the financial statements. */
 const source = globSync('{core,src}/**/*.ts')
-  .filter((file) => !/\.(test|bench|fixture)\.ts$|audit|migrations/.test(file))
+  .filter((file) => !/\.(test|bench|fixture)\.ts$|audit|migrations|classification/.test(file))
   .map((file) => readFileSync(file, 'utf8'))
   .join('\n')
 
@@ -37,14 +37,13 @@ const CODES = [...new Set(source.match(/(?<![\w.#])[1-9]\d{2,6}(?![\w.])/g))].fi
   (number) => !UNIVERSAL_CHART_OF_ACCOUNTS.some(({ code }) => code === number),
 )
 
-type Field = 'name' | 'account' | 'note' | 'code'
+type Field = 'name' | 'note' | 'code'
 
 /** Writes a company's own text for a field. The number is different for each text. */
 type TextWriter = (number: number, field: Field) => string
 
 /** Names have room for the compared words only. They begin with a different one each. */
 const writeMisleadingText: TextWriter = (number, field) => {
-  if (field === 'account') return `حساب ${number}`
   if (field === 'code') return `${CODES[number % CODES.length]}${number < CODES.length ? '' : `-${number}`}`
   const first = number % COMPARED_WORDS.length
   const words = [...COMPARED_WORDS.slice(first), ...COMPARED_WORDS.slice(0, first), number]
@@ -152,10 +151,9 @@ class Company {
 
   /** Adds texts to what a step sends. The program proposes the codes of master data until the company has its own. */
   #formOf(path: string, name: string, body: RequestData): RequestData {
-    const isOwnAccount = path === 'accounts' && !this.#standardRecords.has(name)
     const texts = Object.entries(TEXT_FIELDS).map(([field, kind]) => [
       field,
-      this.#textFor(name || path, isOwnAccount ? 'account' : kind),
+      this.#textFor(name || path, kind),
     ])
     const form = { ...Object.fromEntries(texts), ...(this.#fill(body) as RequestData) }
     // The program knows the roots of the chart of accounts by their codes, which have a single digit.

@@ -57,7 +57,6 @@ const RULES: Readonly<Record<string, readonly Rule[]>> = {
     { order: 90, section: 'NON_OPERATING_INCOME' },
   ],
   EXPENSE: [
-    { order: 110, section: 'TAX_EXPENSE', code: /^35/ },
     {
       order: 42,
       section: 'COGS',
@@ -89,14 +88,15 @@ const RULES: Readonly<Record<string, readonly Rule[]>> = {
       category: /^NON_OPERATING_EXPENSE$/,
       name: /أخرى متنوعة|فوائد بانكية|تمويل/,
     },
-    { order: 110, section: 'TAX_EXPENSE', name: /(ضريبة|ضرائب) (دخل|أرباح)/ },
+    { order: 110, section: 'TAX_EXPENSE', code: /^35/, name: /(ضريبة|ضرائب) (دخل|أرباح)/ },
     { order: 60, section: 'OPERATING_EXPENSES_ADMIN' },
   ],
   ASSET: [
-    // These codes take precedence over names: a customer's name can contain "bank", and a warehouse's name
-    // "cash".
+    // These codes take precedence over names, because a customer's name can contain "bank", and a warehouse's name "cash".
+    // "Cheques under collection - National Bank" is no cash yet.
     { order: 120, section: 'TRADE_RECEIVABLES', code: /^122/ },
-    { order: 130, section: 'INVENTORY', code: /^123/ },
+    { order: 130, section: 'INVENTORY', code: /^12[34]/ },
+    { order: 150, section: 'OTHER_CURRENT_ASSETS', code: /^127/ },
     { order: 220, section: 'ACCUMULATED_DEPRECIATION', is_contra: 1, name: /(مجمع|مخصص) إهلاك/ },
     { order: 210, section: 'FIXED_ASSETS', code: /^11/, category: /^(NON_CURRENT|FIXED)_ASSET$/ },
     {
@@ -104,18 +104,14 @@ const RULES: Readonly<Record<string, readonly Rule[]>> = {
       section: 'CASH_AND_EQUIVALENTS',
       code: /^121/,
       category: /^(CASH|BANK)$/,
-      // "Cheques under collection - National Bank" is no money yet.
-      name: /^(?!.*(شيكات|أوراق قبض)).*(نقدية|بنك|خزينة)/s,
+      name: /نقدية|بنك|خزينة/,
     },
     { order: 120, section: 'TRADE_RECEIVABLES', name: /مدينون|عملاء/ },
     { order: 130, section: 'INVENTORY', name: /مخزون|بضاعة/ },
-    { order: 140, section: 'PREPAID_EXPENSES', code: /^124/, name: /مدفوعة مقدماً|تأمينات/ },
+    { order: 140, section: 'PREPAID_EXPENSES', code: /^126/, name: /مدفوعة مقدماً|تأمينات/ },
     { order: 150, section: 'OTHER_CURRENT_ASSETS' },
   ],
   LIABILITY: [
-    // The accounts of suppliers, customers and employees, whatever their names.
-    { order: 310, section: 'TRADE_PAYABLES', code: /^231/ },
-    { order: 340, section: 'OTHER_CURRENT_LIABILITIES', code: /^(233001|235)/ },
     {
       order: 220,
       section: 'ACCUMULATED_DEPRECIATION',
@@ -125,7 +121,7 @@ const RULES: Readonly<Record<string, readonly Rule[]>> = {
       is_contra: 1,
     },
     { order: 350, section: 'NON_CURRENT_LIABILITIES', code: /^22/, category: /^NON_CURRENT_LIABILITY$/ },
-    { order: 310, section: 'TRADE_PAYABLES', name: /دائنون|موردين|موردون/ },
+    { order: 310, section: 'TRADE_PAYABLES', code: /^231/, name: /دائنون|موردين|موردون/ },
     { order: 320, section: 'TAXES_PAYABLE', code: /^23300[23]/, name: /ضريبة|زكاة/ },
     { order: 330, section: 'SHORT_TERM_LOANS', code: /^232/, name: /قروض قصيرة/ },
     { order: 340, section: 'OTHER_CURRENT_LIABILITIES' },
@@ -171,35 +167,24 @@ export function classifyAccount(account: Described): AccountClassification {
   }
 }
 
-type PositionedAccount = TreeNode & Described & Partial<Pick<Account, 'known_as'>>
+type ChartAccount = TreeNode & Described & Partial<Pick<Account, 'known_as'>>
 
-/**
- * The known code of an account. Empty for accounts that a user has added, because their codes say nothing
- * about their purpose.
- */
-const codeOf = ({ code, known_as }: PositionedAccount): string => known_as ?? textOf(code)
+/** Empty for accounts that a user has added, because their codes say nothing about their purpose. */
+const codeOf = ({ code, known_as }: ChartAccount): string => known_as ?? textOf(code)
 
 const STANDARD_NAMES = new Map(UNIVERSAL_CHART_OF_ACCOUNTS.map(({ code, name_ar }) => [code, name_ar]))
 
 /**
- * Returns the account with the code and category that its position in the chart implies. If the account or
- * one of its groups has been moved, it gets a code of the new group and that group's category. Cash and bank
- * accounts keep their category. Accounts of the standard chart have their standard name, whatever a company calls them.
+ * The default statement line of an account in the chart. Accounts that a user has added or moved count by the code of their
+ * group. Accounts of the standard chart keep their line if a company renames them.
  */
-export function describedByPosition<One extends PositionedAccount>(
+export function classifyInChart<One extends ChartAccount>(
   account: One,
   tree: AccountTree<One>,
-): One {
-  const [top = account, ...below] = [...tree.path(account)].reverse()
-  let group = top
-  let described = top
-  for (const one of below) {
-    const own = codeOf(one)
-    const above = codeOf(group)
-    const code = textOf(described.code) + (above && own.startsWith(above) ? own.slice(above.length) : '')
-    const keepsCategory = code === own || /^(CASH|BANK)$/i.test(textOf(one.category))
-    described = { ...one, code, category: keepsCategory ? one.category : described.category }
-    group = one
-  }
-  return { ...described, name_ar: STANDARD_NAMES.get(codeOf(account)) ?? account.name_ar }
+): AccountClassification {
+  const code = [...tree.path(account)]
+    .map(codeOf)
+    .reduceRight((group, own) => (own.startsWith(group) ? own : group), '')
+  const name_ar = STANDARD_NAMES.get(codeOf(account))
+  return classifyAccount({ ...account, code, ...(name_ar && { name_ar, category: null }) })
 }

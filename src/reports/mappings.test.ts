@@ -28,7 +28,7 @@ it('classifies accounts by code, category and name, in this order', () => {
     ['REVENUE', '411007', 'الخصم المسموح به', 'SALES_DISCOUNTS', 30, 1],
     ['EXPENSE', '329005', 'ضريبة الدخل', 'TAX_EXPENSE', 110, 0],
     ['EXPENSE', '329006', 'مصروف ضرائب الأرباح', 'TAX_EXPENSE', 110, 0],
-    ['EXPENSE', '352000', 'فروق سنوات سابقة على الأجور', 'TAX_EXPENSE', 110, 0],
+    ['EXPENSE', '352000', 'فروق سنوات سابقة', 'TAX_EXPENSE', 110, 0],
     ['EXPENSE', '311008', 'مردود المشتريات', 'COGS', 42, 1],
     ['EXPENSE', '311009', 'خصم مكتسب', 'COGS', 42, 1],
     ['EXPENSE', '325', 'خصم مكتسب', 'OPERATING_EXPENSES_ADMIN', 60, 0],
@@ -40,10 +40,12 @@ it('classifies accounts by code, category and name, in this order', () => {
     ['ASSET', '119000', 'مجمع الإهلاك', 'ACCUMULATED_DEPRECIATION', 220, 1],
     ['ASSET', '122000001', 'بنك الدلتا', 'TRADE_RECEIVABLES', 120, 0],
     ['ASSET', '123001', 'مخزن خزينة الفرع', 'INVENTORY', 130, 0],
+    ['ASSET', '124', 'خشب زان', 'INVENTORY', 130, 0],
     ['ASSET', '125', 'بنك الدلتا', 'CASH_AND_EQUIVALENTS', 110, 0],
+    ['ASSET', '126', 'إيجار الفرع', 'PREPAID_EXPENSES', 140, 0],
+    ['ASSET', '127', 'شيكات تحت التحصيل - بنك الدلتا', 'OTHER_CURRENT_ASSETS', 150, 0],
     ['LIABILITY', '221000', 'مخصص', 'ACCUMULATED_DEPRECIATION', 220, 1],
     ['LIABILITY', '222', 'قرض', 'NON_CURRENT_LIABILITIES', 350, 0],
-    ['LIABILITY', '233001001', 'دفعات مقدمة - بيت الزكاة', 'OTHER_CURRENT_LIABILITIES', 340, 0],
     ['LIABILITY', '234', 'موردون ضريبة', 'TRADE_PAYABLES', 310, 0],
     ['EQUITY', '212', 'خسائر مرحلة', 'RETAINED_EARNINGS', 420, 1],
     ['EQUITY', '212', 'أرباح مرحلة', 'RETAINED_EARNINGS', 420, 0],
@@ -114,14 +116,11 @@ describe('the mappings of a company', () => {
 
   it('follow an account and its descendants when its type or parent changes', async () => {
     const group = (code: string) => getAccountByCode(COMPANY, code)?.id ?? ''
-    const under = (code: string, parent: string, type: AccountType = 'ASSET', category?: string) => {
-      const parent_id = group(parent)
-      return insertAccount(COMPANY, { code, name_ar: 'وديعة', type, parent_id, category: category ?? null })
-        .id
-    }
+    const under = (code: string, parent: string, type: AccountType = 'ASSET', category?: string) =>
+      createAccount(ctx, { code, name_ar: 'وديعة', type, parent_id: group(parent), category }).id
     const insurance = under('328900', '328', 'EXPENSE')
-    const deposits = under('1169', '116', 'ASSET', 'NON_CURRENT_ASSET')
-    const deposit = under('116900', '1169', 'ASSET', 'NON_CURRENT_ASSET')
+    const deposits = group('116000')
+    const deposit = under('116900', '116000')
     const box = under('121900', '121', 'ASSET', 'CASH')
     const sectionsOf = () =>
       Promise.all([insurance, deposits, deposit, box].map(async (id) => (await listed(id))?.section))
@@ -132,7 +131,7 @@ describe('the mappings of a company', () => {
       'CASH_AND_EQUIVALENTS',
     ])
 
-    updateAccount(ctx, insurance, { type: 'ASSET', parent_id: group('124') })
+    updateAccount(ctx, insurance, { type: 'ASSET', parent_id: group('126') })
     updateAccount(ctx, deposits, { parent_id: group('121'), is_posting: false })
     updateAccount(ctx, box, { parent_id: group('12') })
     assert.deepEqual(await sectionsOf(), [
@@ -153,15 +152,15 @@ describe('the mappings of a company', () => {
     updateAccount(ctx, money ?? '', { code: '121' })
   })
 
-  it("follow the names of a company's own accounts", async () => {
+  it("follow the names and categories of a company's own accounts", async () => {
     const cases = [
       ['111', 'ASSET', 'مجمع إهلاك السيارات', 'ACCUMULATED_DEPRECIATION'],
       ['22', 'LIABILITY', 'مخصص إهلاك المعدات', 'ACCUMULATED_DEPRECIATION'],
-      ['12', 'ASSET', 'شيكات تحت التحصيل - البنك الأهلي', 'OTHER_CURRENT_ASSETS'],
+      ['329', 'EXPENSE', 'غرامات', 'NON_OPERATING_EXPENSE', 'NON_OPERATING_EXPENSE'],
     ] as const
-    for (const [group, type, name_ar, section] of cases) {
+    for (const [group, type, name_ar, section, category] of cases) {
       const parent_id = getAccountByCode(COMPANY, group)?.id
-      const { id } = createAccount(ctx, { code: `${group}77`, name_ar, type, parent_id })
+      const { id } = createAccount(ctx, { code: `${group}77`, name_ar, type, category, parent_id })
       assert.equal((await listed(id))?.section, section, name_ar)
     }
   })

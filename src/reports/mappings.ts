@@ -13,7 +13,7 @@ import { flatMapInTurns, mapInTurns } from '../http/turns.ts'
 import { readAccounts } from '../ledger/chart/accountList.ts'
 import type { Account } from '../ledger/chart/accounts.ts'
 import { AccountTree } from '../ledger/chart/accountTree.ts'
-import { classifyAccount, describedByPosition } from './classification.ts'
+import { classifyInChart } from './classification.ts'
 import { trialBalanceRows } from './trialBalance.ts'
 import type { AccountMapping, AccountMappingListEntry } from './types.ts'
 
@@ -41,7 +41,7 @@ export function ensureAccountMappings(companyId: string): void {
 }
 
 function classify(companyId: string, account: Account, tree: AccountTree<Account>): void {
-  const { needs_review, ...classification } = classifyAccount(describedByPosition(account, tree))
+  const { needs_review, ...classification } = classifyInChart(account, tree)
   const placed_as = positionOf(account)
   const line = { ...classification, placed_as }
   const stored = findMapping(companyId, account.id)

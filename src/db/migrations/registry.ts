@@ -103,6 +103,7 @@ import { v200 } from './200_leave_days_set_by_hand.ts'
 import { v203 } from './203_purposes_of_warehouse_documents.ts'
 import { v206 } from './206_discounts_in_per_cent.ts'
 import { v213 } from './213_goods_before_invoice.ts'
+import { v214 } from './214_lines_by_name_and_category.ts'
 
 export interface Migration {
   version: number
@@ -222,4 +223,5 @@ export const MIGRATIONS: readonly Migration[] = [
   v203,
   v206,
   v213,
+  v214,
 ]
