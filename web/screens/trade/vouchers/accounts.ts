@@ -1,4 +1,5 @@
 /** The accounts that a voucher can be posted against, as its search offers them. */
+import type { AccountWithBalance } from '../../../../src/ledger/chart/accountList.ts'
 import type { Account } from '../../../../src/ledger/chart/accounts.ts'
 import type { Party as StoredParty } from '../../../../src/parties/kinds.ts'
 import { moneyText } from '../../../engines/index.ts'
@@ -15,10 +16,7 @@ export type Party = Pick<
   Partial<Pick<StoredParty, 'phone' | 'balance' | 'owed'>>
 
 export type CounterAccount = Pick<Account, 'id' | 'code' | 'name_ar'> &
-  Partial<Pick<Account, 'name_en' | 'type' | 'category' | 'balance'>> & {
-    /** Holds the value of a warehouse's goods. Its name is that of the warehouse, for example of a building site. */
-    keeps_goods?: boolean
-  }
+  Partial<Pick<AccountWithBalance, 'name_en' | 'type' | 'category' | 'balance' | 'keeps_goods'>>
 
 const TYPES: Readonly<Record<string, string>> = {
   EXPENSE: 'مصروفات',
@@ -67,7 +65,8 @@ export const loadParties = (side: Side): Promise<Party[]> => loadRows<Party>(SID
  */
 export function counterpartOption(counterpart: Counterpart, party?: Party): PickerOption {
   const { id, code, name_ar, type, category, balance, keeps_goods } = accountOf(counterpart)
-  const kind = type && (TYPES[type] ?? type)
+  // The account of a warehouse has its name, for example that of a building site.
+  const kind = keeps_goods ? 'بضاعة المخزن فقط' : type && (TYPES[type] ?? type)
   const inLine = (...facts: (string | false | null | undefined)[]) => facts.filter(Boolean).join(' | ')
   return {
     id,
@@ -83,7 +82,7 @@ export function counterpartOption(counterpart: Counterpart, party?: Party): Pick
     chosenText: `${code} - ${name_ar}`,
     about: inLine(
       kind,
-      keeps_goods && 'قيمة بضاعة المخزن لا مصروفاته: لتسجيل مصروف اختر حساب مصروفات',
+      keeps_goods && 'مصروفات الموقع تُسجل على حساب مصروفات',
       balance !== undefined && plainBidi(`الرصيد الحالي: ${moneyText(balance)}`),
     ),
   }
