@@ -1,17 +1,14 @@
-import { isDeepStrictEqual } from 'node:util'
 import { sum } from '../../core/aggregates.ts'
-import { addDays, daysBetween } from '../../core/dates.ts'
-import { discountShare } from '../../core/invoice.ts'
+import { addDays } from '../../core/dates.ts'
+import { type DiscountedInvoice, discountShare } from '../../core/invoice.ts'
 import { POSTED_INVOICE } from '../../core/invoiceStates.ts'
 import { round } from '../../core/numbers.ts'
-import { bookDecimals } from '../company/localization.ts'
 import { db } from '../db/connections.ts'
-import { type Figures, LongList } from '../db/longList.ts'
+import type { Figures } from '../db/longList.ts'
 import { and, inList, type SqlClause } from '../db/sql.ts'
-import { ROUNDED } from '../db/stockDays.ts'
 import { sumInTurns, yieldToOthers } from '../http/turns.ts'
 import { readAccounts } from '../ledger/chart/accountList.ts'
-import { KNOWN_CODE } from '../ledger/chart/accounts.ts'
+import { type Account, KNOWN_CODE } from '../ledger/chart/accounts.ts'
 import { accountMovements, type EntryTypes } from '../ledger/journal/days.ts'
 import { type Movement, movementsByAccount } from '../ledger/journal/scope.ts'
 import { SIDES } from '../trading/sides.ts'
@@ -57,11 +54,15 @@ export async function reconcileSales(
   )
 
   await yieldToOthers()
-  const invoiced = await salesOf(companyId, from, to, invoicesOf)
+  const salesOf = (sumInvoices: (where: SqlClause) => Figures) =>
+    sumInTurns(salesByDays(companyId, from, to, sumInvoices)) as Promise<Sales>
+  const invoiced = await salesOf(sumsOf)
   // Invoice totals nearly always agree with the ledger. Reading the lines takes several times as long, so
   // this is done only if the totals differ.
   const agrees = taxPairs(invoiced, decimals).some(isReconciled)
-  const sold = agrees ? invoiced : await salesOf(companyId, from, to, invoicesWithLines)
+  const sold = agrees
+    ? invoiced
+    : await salesOf((where) => ({ ...sumsOf(where), taxAfterDiscount: taxOfLines(where, decimals) }))
   const glRevenueMovement = rounded(sold.revenue)
   const invoicedNetRevenue = rounded(sold.net)
   const revenue = comparisons(
@@ -89,30 +90,41 @@ export async function reconcileSales(
 
 type Sales = Figures & ReturnType<typeof bookedSales>
 
+/** Invoices that are read in one step. A step may contain more, because its last day is completed. */
+const INVOICES_PER_STEP = 5000
+
 /**
- * Sales according to the ledger and to invoices. Summing the invoices takes several steps. If something was
- * posted in between, each half of the dates is read separately, down to single days, which take one step.
+ * Yields the sales according to the ledger and to invoices, in parts that must be added up. Each part reads both for the
+ * same days, so that they belong together even if something is posted between two parts.
  */
-async function salesOf(
+function* salesByDays(
   companyId: string,
   from: string,
   to: string,
-  documents: InvoiceReader,
-): Promise<Sales> {
-  const booked = bookedSales(companyId, from, to)
-  const sales = { ...(await sumInTurns(documents(companyId, from, to))), ...booked }
-  if (from === to || isDeepStrictEqual(booked, bookedSales(companyId, from, to))) return sales
-  const middle = addDays(from, Math.floor(daysBetween(from, to) / 2))
-  const halves = [
-    await salesOf(companyId, from, middle, documents),
-    await salesOf(companyId, addDays(middle, 1), to, documents),
-  ]
-  const names = Object.keys(sales) as (keyof Sales)[]
-  return Object.fromEntries(names.map((name) => [name, sum(halves, name, 4)])) as Sales
+  sumInvoices: (where: SqlClause) => Figures,
+): Generator<Figures> {
+  const accounts = readAccounts(companyId)
+  let last = ''
+  do {
+    const first = last ? addDays(last, 1) : from
+    const left = ofDays(companyId, first, to)
+    const next = db.get<{ day: string }>(
+      `SELECT DATE(invoice_date) AS day FROM sales_invoices WHERE ${left.sql} ORDER BY invoice_date LIMIT 1 OFFSET ?`,
+      ...left.params,
+      INVOICES_PER_STEP,
+    )
+    last = next?.day ?? to
+    const posted = and(ofDays(companyId, first, last), inList('status', POSTED_INVOICE))
+    yield { ...sumInvoices(posted), ...bookedSales(companyId, accounts, first, last) }
+  } while (last < to)
 }
 
-function bookedSales(companyId: string, from: string, to: string) {
-  const accounts = readAccounts(companyId)
+const ofDays = (companyId: string, from: string, to: string): SqlClause => ({
+  sql: 'company_id = ? AND invoice_date BETWEEN ? AND ?',
+  params: [companyId, from, to],
+})
+
+function bookedSales(companyId: string, accounts: readonly Account[], from: string, to: string) {
   const accountIds = accountsByCode(accounts, (code) => code === OUTPUT_VAT || REVENUE.test(code)).map(
     ({ id }) => id,
   )
@@ -181,60 +193,6 @@ function taxPairs(sold: Sales, decimals: number): ComparedPair[] {
   return [documented, ...(taxAfterDiscount === undefined ? pairs.slice(0, 1) : pairs)]
 }
 
-interface DiscountedInvoice {
-  discount: number
-  subtotal: number
-  /** Sums over the invoice's lines. */
-  line_discount: number
-  line_tax: number
-}
-
-/** Yields partial sums over the posted invoices of a range of dates. */
-type InvoiceReader = (companyId: string, from: string, to: string) => Iterable<Figures>
-
-const ofDays = (companyId: string, from: string, to: string): SqlClause => ({
-  sql: 'company_id = ? AND invoice_date BETWEEN ? AND ?',
-  params: [companyId, from, to],
-})
-
-/** Invoices that are summed in one step. A step may contain more, because its last day is completed. */
-const INVOICES_PER_STEP = 10_000
-
-function* invoicesOf(companyId: string, from: string, to: string): Generator<Figures> {
-  const isBooked = inList('status', POSTED_INVOICE)
-  let done = ''
-  do {
-    const until = (last: string) =>
-      and(ofDays(companyId, done || from, last), { sql: 'invoice_date <> ?', params: [done] })
-    const left = until(to)
-    const next = db.get<{ day: string }>(
-      `SELECT invoice_date AS day FROM sales_invoices WHERE ${left.sql} ORDER BY day LIMIT 1 OFFSET ?`,
-      ...left.params,
-      INVOICES_PER_STEP,
-    )
-    const last = next?.day ?? to
-    yield sumsOf(and(until(last), isBooked))
-    done = last
-  } while (done < to)
-}
-
-/** Like `invoicesOf`, but with the tax according to invoice lines. */
-const invoicesWithLines: InvoiceReader = (companyId, from, to) =>
-  new LongList({
-    table: 'sales_invoices invoice',
-    by: 'invoice.invoice_date',
-    scope: ofDays(companyId, from, to),
-    filters: [inList('status', POSTED_INVOICE)],
-    read: readDiscounted,
-    sums(where) {
-      const decimals = bookDecimals(companyId)
-      const { discounted, taxed } = taxOfLines(where, decimals)
-      const invoices = discounted ? readDiscounted(where) : []
-      const taxAfterDiscount = taxed + sum(invoices, (invoice) => discountedTax(invoice, decimals), 4)
-      return { ...sumsOf(where), taxAfterDiscount }
-    },
-  }).figures()
-
 const sumsOf = ({ sql, params }: SqlClause) =>
   db.get(
     `SELECT TOTAL(total_amount - tax_amount) AS net, TOTAL(tax_amount) AS tax,
@@ -243,34 +201,18 @@ const sumsOf = ({ sql, params }: SqlClause) =>
     ...params,
   ) as Record<'net' | 'gross' | 'tax', number>
 
-const TAXED = `SELECT invoice.discount_amount AS discount, subtotal, TOTAL(line.discount_amount) AS line_discount,
-    IIF(COUNT(line.id), TOTAL(line.tax_amount), invoice.tax_amount) AS line_tax
-  FROM sales_invoices invoice LEFT JOIN sales_invoice_lines line ON line.invoice_id = invoice.id`
-
-/**
- * Tax of the invoices without a discount, which are most of them. Discounted invoices are only counted here,
- * and `invoicesWithLines` reads them one by one.
- */
-const taxOfLines = ({ sql, params }: SqlClause, decimals: number) =>
-  db.get(
-    `SELECT TOTAL(IIF(discount > 0, 0, MAX(0, ${ROUNDED('line_tax', '?')}))) AS taxed, TOTAL(discount > 0) AS discounted
-     FROM (${TAXED} WHERE ${sql} GROUP BY invoice.rowid)`,
-    10 ** decimals,
-    10 ** decimals,
-    ...params,
-  ) as Record<'taxed' | 'discounted', number>
-
-const readDiscounted = ({ sql, params }: SqlClause): DiscountedInvoice[] =>
-  db.all<DiscountedInvoice>(
-    `${TAXED} WHERE (${sql}) AND invoice.discount_amount > 0 GROUP BY invoice.rowid`,
+/** The tax of the invoice lines, less the part that the discounts of the invoices take off. */
+function taxOfLines({ sql, params }: SqlClause, decimals: number): number {
+  const invoices = db.all<DiscountedInvoice>(
+    `SELECT invoice.discount_amount AS discount, subtotal, TOTAL(line.discount_amount) AS lineDiscounts,
+       IIF(COUNT(line.id), TOTAL(line.tax_amount), invoice.tax_amount) AS lineTaxes
+     FROM sales_invoices invoice LEFT JOIN sales_invoice_lines line ON line.invoice_id = invoice.id
+     WHERE ${sql} GROUP BY invoice.rowid`,
     ...params,
   )
-
-/** The tax of the lines, less the part that the invoice's discount takes off. */
-function discountedTax(invoice: DiscountedInvoice, decimals: number): number {
-  const { discount, line_discount: lineDiscounts, line_tax: lineTaxes, subtotal } = invoice
-  const { tax } = discountShare({ subtotal, discount, lineDiscounts, lineTaxes }, decimals)
-  return Math.max(0, round(lineTaxes - tax, decimals))
+  const taxOf = (invoice: DiscountedInvoice) =>
+    Math.max(0, round(invoice.lineTaxes - discountShare(invoice, decimals).tax, decimals))
+  return sum(invoices, taxOf, 4)
 }
 
 /**
