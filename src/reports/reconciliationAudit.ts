@@ -7,7 +7,6 @@ import { owedWithoutParty } from '../trading/parties.ts'
 import { SIDES, type TradeSide } from '../trading/sides.ts'
 import { controlAccounts } from './controls.ts'
 import type { ReconciliationAudit, UnbalancedEntry } from './types.ts'
-import { wrongCountsIn } from './wrongCounts.ts'
 
 const MAX_LISTED_ENTRIES = 50
 
@@ -59,14 +58,13 @@ export function partyTotals(companyId: string, side: TradeSide): { total: number
 
 /** Compares the current stock value with the ledger of the same year, because each year has its own stock. */
 function stockOf(companyId: string, booked: number, decimals: number) {
-  const year = getEffectiveFiscalYear(companyId)
-  const { worth, agrees } = agreementOf({ companyId, yearId: year?.id }, booked)
+  const yearId = getEffectiveFiscalYear(companyId)?.id
+  const { worth, agrees } = agreementOf({ companyId, yearId }, booked)
   return {
     status: agrees ? ('RECONCILED' as const) : ('DISCREPANCY' as const),
     difference: round(Math.abs(worth - booked), decimals),
     glControlBalance: round(booked, decimals),
     operationalValuation: worth,
-    wrongCounts: agrees ? [] : wrongCountsIn(companyId, year, decimals),
   }
 }
 

@@ -361,19 +361,7 @@ export interface ReconciliationAudit {
     operationalValuation: number
     productCount: number
     note: string
-    /** Stocktakings that explain a difference, because their entries have a wrong value. */
-    wrongCounts: WrongCount[]
   }
-}
-
-/** A stocktaking whose entry differs from its result, with the accounts and amount of the correcting entry. */
-export interface WrongCount {
-  number: string
-  date: string
-  found: number
-  booked: number
-  /** Accounts are given by code and name. */
-  correction: { amount: number; debit: string; credit: string }
 }
 
 export interface TrialBalanceStatement {

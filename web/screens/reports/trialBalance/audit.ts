@@ -2,7 +2,7 @@
 import { isolateLeftToRight } from '../../../../core/text.ts'
 import type { Comparison, TrialBalanceStatement } from '../../../../src/reports/types.ts'
 import { badge } from '../../../frame/index.ts'
-import { bidi, type Html, html, notice } from '../../../kit/index.ts'
+import { type Html, html } from '../../../kit/index.ts'
 import { amountText, partOf } from './report.ts'
 
 export function balanceBanner(report: TrialBalanceStatement): Html {
@@ -72,15 +72,7 @@ export function auditPanel(report: TrialBalanceStatement): Html {
         comparison(stock, 'فرق'),
         html`<span title="الحركات التشغيلية لا تؤثر مالياً إلا بقيود مرحلة.">مخزون الأستاذ: ${money(stock.glControlBalance)} | التقييم الفعلي: ${money(stock.operationalValuation)}</span>`,
       )}
-    </div>
-    ${stock.wrongCounts.map(({ number, date, found, booked, correction: { amount, debit, credit } }) =>
-      notice(
-        'warning',
-        'warning',
-        html`<strong>قُيّد الجرد ${bidi(number)} بتاريخ ${bidi(date)} بقيمة ${money(booked)} بدلاً من ${money(found)}.</strong>
-          <p>لتصحيحه سجّل قيد تسوية بمبلغ ${money(amount)}: من حساب "${bidi(debit)}" إلى حساب "${bidi(credit)}".</p>`,
-      ),
-    )}`
+    </div>`
 }
 
 const ABOUT =
