@@ -6,7 +6,7 @@ enableCompileCache()
 // The server's files contain company data, so other users of this machine must not read them.
 process.umask(0o077)
 const { api } = await import('./api.ts')
-const { recordPlaceOfBooks } = await import('./access/booksElsewhere.ts')
+const { copyOpenCompanies } = await import('./access/companyCopies.ts')
 const { clearLeftovers } = await import('./backup/places.ts')
 const { explainFailedStart } = await import('./backup/failedStart.ts')
 const { makeRoom } = await import('./backup/daily.ts')
@@ -40,7 +40,7 @@ try {
   console.log('--- Initializing VUVIDAZUR AZE Database ---')
   initDatabase()
   runSeed()
-  recordPlaceOfBooks()
+  copyOpenCompanies()
   // For other Windows users, and because the program's folder may have been moved since.
   if (dataConfigService.config.isConfigured) dataConfigService.saveConfig()
   runStartupSteps()

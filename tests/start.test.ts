@@ -72,6 +72,8 @@ it('makes room on a disk that daily backups have filled, so that users can work'
     writeFileSync(file, 'a backup')
     utimesSync(file, day, day)
   }
+  db.checkpointWal()
+  cpSync(db.getActivePath(), join(folder, 'database', 'qorvelium.db'))
   const fullDisk = `import fs from 'node:fs'
     import { syncBuiltinESMExports } from 'node:module'
     fs.statfsSync = () => ({ blocks: 1e9, bavail: 0, bsize: 1 })
@@ -95,7 +97,8 @@ it('names the database whose disk is full, because that of the company may be on
   const own = db.getActivePath()
   const company = join(home, 'other disk', 'qorvelium.db')
   mkdirSync(dirname(company))
-  db.switchPath(company)
+  writeFileSync(company, '')
+  process.env.QORVELIUM_DATA_DIR = dirname(company)
   let full = ''
   replaceFs(test, {
     statfsSync: (folder: string) => ({
@@ -108,7 +111,7 @@ it('names the database whose disk is full, because that of the company may be on
     const { lists = [] } = explainFailedStart(Object.assign(new Error('full'), { code: 'SQLITE_FULL' }))
     assert.ok(lists[0]?.items[0]?.includes(full), full)
   }
-  db.switchPath(own)
+  delete process.env.QORVELIUM_DATA_DIR
 })
 
 it('does not migrate books that another program has open, and migrates them at the next start', async () => {

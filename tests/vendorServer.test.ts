@@ -3,7 +3,7 @@
  * themselves.
  */
 import assert from 'node:assert/strict'
-import { cpSync, existsSync, mkdirSync, writeFileSync } from 'node:fs'
+import { cpSync, existsSync, mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { it } from 'node:test'
 import { appPaths } from '../src/db/paths.ts'
@@ -82,11 +82,6 @@ it('gives no customer control of the installation, and keeps a company suspended
   assert.ok(!existsSync(join(env.QORVELIUM_HOME, 'data', 'config.json')))
   await server.stop()
 
-  // Earlier versions saved a merely proposed folder as the configured one, with the oldest customer as its
-  // company.
-  const noted = { isConfigured: true, dataPath: join(env.QORVELIUM_HOME, 'QorveliumERP_Data') }
-  const config = join(env.QORVELIUM_HOME, 'data', 'config.json')
-  writeFileSync(config, JSON.stringify({ ...noted, activeCompanyId: first.company.id }))
   server = await startServer(env)
   const again = await signIn(server, 'first')
   assert.equal((await call(server, 'POST', 'storage/backup', again.data.token)).status, 403)
@@ -114,7 +109,7 @@ it('gives no customer control of the installation, and keeps a company suspended
   )
 })
 
-it('moves to another disk with its customers, and lets none of them begin in an empty folder or in a mere copy', async () => {
+it('moves to another disk with its customers, and lets none of them work in an empty folder or in a copy', async () => {
   const home = join(env.QORVELIUM_HOME, 'moved')
   const [moved, empty] = [join(home, 'large disk'), join(home, 'empty')]
   for (const folder of [home, empty]) mkdirSync(folder)
@@ -124,8 +119,7 @@ it('moves to another disk with its customers, and lets none of them begin in an 
   await server.stop()
 
   server = await start(empty)
-  assert.equal((await signIn(server, 'first')).code, 'COMPANY_ELSEWHERE')
-  assert.equal((await signUp(server, 'second')).status, 400)
+  assert.equal((await fetch(`${server.url}/register`)).status, 503)
   await server.stop()
 
   cpSync(join(home, 'data'), moved, { recursive: true })

@@ -5,7 +5,7 @@ import { CLERK, COMPANY, ctxOf, PASSWORD, tokenOf } from '../../tests/harness.ts
 import { updateCompanyProfile } from '../company/profile.ts'
 import { createCompanyUser, updateCompanyUser } from '../company/userMaintenance.ts'
 import { centralDb } from '../db/connections.ts'
-import { recordPlaceOfBooks } from './booksElsewhere.ts'
+import { copyOpenCompanies } from './companyCopies.ts'
 import { authenticateDesktopUser } from './desktopSignIn.ts'
 import { isSessionOpen } from './sessions.ts'
 
@@ -13,7 +13,7 @@ it('lets a company readmit a user whom it had blocked before its data was moved 
   centralDb.run('DELETE FROM users WHERE is_super_admin = 1')
   updateCompanyUser(ctxOf(), CLERK, { status: 'DISABLED' })
   separateFiles()
-  recordPlaceOfBooks()
+  copyOpenCompanies()
   updateCompanyUser(ctxOf(), CLERK, { status: 'ACTIVE' })
   assert.ok(isSessionOpen(tokenOf(CLERK)))
 })

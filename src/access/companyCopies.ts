@@ -59,8 +59,7 @@ function mirrorCompany(company: StoredCompany): void {
 
 /**
  * Copies a company and its users into the platform file, or updates their copies, and records there where the
- * books are (`booksElsewhere.ts`). Statuses there belong to the platform: a new copy is active, and an existing one keeps
- * its status.
+ * books are. Statuses there belong to the platform: a new copy is active, and an existing one keeps its status.
  */
 export function healTenantToCentral(companyId: string): void {
   const company = db.get<StoredCompany>('SELECT * FROM companies WHERE id = ?', companyId)
@@ -156,16 +155,30 @@ function copyOf(company: StoredCompany): Row {
   }
 }
 
-/**
- * The companies whose books are in the company file, not only their record. Empty if the database is damaged.
- */
+/** Copies all companies whose books the server has just opened, so that their place is recorded. */
+export function copyOpenCompanies(): void {
+  if (hasOwnPlatformFile()) for (const id of companiesWithBooks()) healTenantToCentral(id)
+}
+
+/** An SQL condition on `companies c`: their books are in this file. Mere copies have neither accounts nor branches. */
+export const HAS_BOOKS = `(EXISTS (SELECT 1 FROM accounts WHERE company_id = c.id)
+  OR EXISTS (SELECT 1 FROM branches WHERE company_id = c.id))`
+
+/** The companies whose books are in the company file. Empty if the database is damaged. */
 export function companiesWithBooks(): string[] {
   try {
-    return db.all<{ id: string }>('SELECT DISTINCT company_id AS id FROM branches').map(({ id }) => id)
+    return db.all<{ id: string }>(`SELECT id FROM companies c WHERE ${HAS_BOOKS}`).map(({ id }) => id)
   } catch {
     return []
   }
 }
+
+/**
+ * Whether the open file only has a copy of a company, in which its users must not work. The platform file is opened like this
+ * if `config.json` or `QORVELIUM_DATA_DIR` no longer names the folder of the books.
+ */
+export const isOnlyCopy = (companyId: string): boolean =>
+  !hasOwnPlatformFile() && !db.get(`SELECT 1 FROM companies c WHERE id = ? AND ${HAS_BOOKS}`, companyId)
 
 /**
  * Deletes users from the platform file whom the books of their company no longer contain, as after a restore.

@@ -3,9 +3,8 @@ import { newRowId } from '../db/codes.ts'
 import { type Db, db } from '../db/connections.ts'
 import { Refusal } from '../http/refusal.ts'
 import { type Account, BLOCKED_STATUSES, inPlatformFile, platformStatusOf } from './accounts.ts'
-import { areBooksElsewhere } from './booksElsewhere.ts'
 import { openCompanyNamed } from './companies.ts'
-import { copySession, ensureInBothFiles } from './companyCopies.ts'
+import { copySession, ensureInBothFiles, isOnlyCopy } from './companyCopies.ts'
 import { assertNotGuessing, recordWrongPassword } from './guessing.ts'
 import { getInstallation } from './installation.ts'
 import { MAX_FAILURES, minutesLeft } from './lockout.ts'
@@ -112,7 +111,7 @@ function requireSignInUser(request: DesktopSignIn): CompanyUser {
   }
   assertNotGuessing(request.clientIp)
   const company = openCompanyNamed(companyName)
-  if (areBooksElsewhere(company.id)) throw inOtherFolder()
+  if (isOnlyCopy(company.id)) throw inOtherFolder()
   const account = userNamed(company.id, userName)
   ensureInBothFiles(company, account.row.id)
   assertNotDisabled(account.row)

@@ -8,7 +8,7 @@ import { sendForbidden } from '../http/envelope.ts'
 import type { Guard } from '../http/guards.ts'
 import { isOwnOrigin } from '../http/origin.ts'
 import { isVendorServer } from './accounts.ts'
-import { companiesWithBooks } from './companyCopies.ts'
+import { companiesWithBooks, HAS_BOOKS } from './companyCopies.ts'
 import { REAL_COMPANY, REGISTERED_COMPANY } from './signIn.ts'
 import type { Company } from './types.ts'
 
@@ -105,10 +105,10 @@ export const maySetUp = (ctx: Ctx): boolean =>
  * and lock all of them out. If a company's books are not here, `config.json` was lost, and only the setup can open them.
  */
 const servesCustomers = (): boolean =>
-  !ownCompanyId() && isVendorServer() && companiesWithBooks().length > 0 && !db.get(COMPANY_ELSEWHERE)
-
-const COMPANY_ELSEWHERE = `SELECT 1 FROM companies c
-  WHERE ${REGISTERED_COMPANY} AND NOT EXISTS (SELECT 1 FROM accounts WHERE company_id = c.id)`
+  !ownCompanyId() &&
+  isVendorServer() &&
+  companiesWithBooks().length > 0 &&
+  !db.get(`SELECT 1 FROM companies c WHERE ${REGISTERED_COMPANY} AND NOT ${HAS_BOOKS}`)
 
 const LOOPBACK_ADDRESS = /^((::ffff:)?127\.|::1$)/
 const LOOPBACK_NAME = /^(localhost|127\.[\d.]+|\[::1\])(:\d+)?$/i

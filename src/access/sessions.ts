@@ -1,7 +1,7 @@
 import { centralDb, type Db, db, onBothFiles } from '../db/connections.ts'
 import { closeInvalidStreams } from '../http/events.ts'
 import { type Account, findAccount, inEitherFile } from './accounts.ts'
-import { areBooksElsewhere } from './booksElsewhere.ts'
+import { isOnlyCopy } from './companyCopies.ts'
 import { generateId, generateToken } from './passwords.ts'
 import { backOfficeRights, permissionsOf, rolesOf } from './rights.ts'
 import type { Company, DisabledSession, SessionDetails, SessionUser } from './types.ts'
@@ -139,7 +139,7 @@ export function getSession(token: string | null | undefined): SessionDetails | D
   if (user.is_super_admin) return endIfIdle(file, user.id, token) ? null : detailsOf(account)
   const details = detailsOf(account)
   if (CLOSED_COMPANY.includes(details.company?.status ?? '')) return null
-  if (user.company_id && areBooksElsewhere(user.company_id)) return null
+  if (user.company_id && isOnlyCopy(user.company_id)) return null
   if (session.row.minutes > RENEWAL_MINUTES) renew(file, token)
   return details
 }

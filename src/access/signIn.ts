@@ -8,7 +8,7 @@ import { logAudit } from '../audit/recorder.ts'
 import { type Db, db } from '../db/connections.ts'
 import { Refusal } from '../http/refusal.ts'
 import { type Account, BLOCKED_STATUSES, effectiveStatus, findAccount, inPlatformFile } from './accounts.ts'
-import { areBooksElsewhere } from './booksElsewhere.ts'
+import { isOnlyCopy } from './companyCopies.ts'
 import { deletedCompanyRefusal, isDeleted } from './deletedCompanies.ts'
 import { assertNotGuessing, recordWrongPassword } from './guessing.ts'
 import { afterFailure, type FailureCount, minutesLeft } from './lockout.ts'
@@ -228,7 +228,7 @@ function assertCompanyOpen({ file, row: { company_id } }: Account<UserRow>): voi
     throw new Refusal('Your organization account has been suspended by the platform administrator.')
   if (company.status === 'DISABLED' || company.status === 'ARCHIVED')
     throw new Refusal('Your organization account is inactive.')
-  if (areBooksElsewhere(company_id))
+  if (isOnlyCopy(company_id))
     throw new Refusal("Your company's data is in another folder. Open it again in the setup of this server.")
 }
 

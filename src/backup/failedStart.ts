@@ -5,7 +5,6 @@
 import { closeSync, existsSync, openSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { isolateLeftToRight } from '../../core/text.ts'
-import { getActiveDbPath, NO_DATABASE } from '../db/connections.ts'
 import { companyDbPath, dataConfigService, dataDirFromEnvironment, MOVED_NOTICE } from '../db/dataLocation.ts'
 import { isDiskFull } from '../db/files.ts'
 import { OLDER_PROGRAM } from '../db/migrations/engine.ts'
@@ -30,7 +29,7 @@ export function explainFailedStart(error: unknown): FailedStart {
   if (isDiskFull(error)) return { reason: DISK_FULL, lists: [location(fileOnFullestDisk(file))] }
   const closed = [file, appPaths().platformDb].find(isForbidden)
   if (closed) return { reason: FORBIDDEN, lists: [location(closed)] }
-  const isThere = existsSync(file) && (error as { code?: string }).code !== NO_DATABASE
+  const isThere = existsSync(file)
   const backups = listBackups(file)
   return {
     reason: isThere ? describeError(error) : MISSING,
@@ -92,15 +91,7 @@ function isForbidden(file: string): boolean {
   }
 }
 
-/** If the drive is missing, `getActiveDbPath` throws, but the configuration still has the path. */
-function expectedFile(): string {
-  try {
-    return getActiveDbPath()
-  } catch {
-    const configured = dataDirFromEnvironment() ? undefined : dataConfigService.config.dataPath
-    return companyDbPath(configured ?? dataConfigService.getDataPath())
-  }
-}
+const expectedFile = (): string => companyDbPath(dataConfigService.getDataPath())
 
 /** The program's own database may be on another disk than the company's, and the start writes to both. */
 function fileOnFullestDisk(companyFile: string): string {

@@ -33,8 +33,8 @@ function makeDatabase(file: string): void {
   new Connection(file, ['user_version = 1']).close()
 }
 
-function configure(home: string, dataPath: string, activeCompanyId?: string): void {
-  const config = { isConfigured: true, dataPath, activeCompanyId }
+function configure(home: string, dataPath: string): void {
+  const config = { isConfigured: true, dataPath }
   writeFileSync(join(home, 'data', 'config.json'), JSON.stringify(config))
 }
 
@@ -77,35 +77,36 @@ describe('the active database', () => {
 
   it('is the one in the configured folder, or else the platform database', () => {
     const { home, chosen } = place()
-    configure(home, chosen)
     assert.equal(find({ QORVELIUM_HOME: home }).stdout, join(home, 'data', 'qorvelium.db'))
+    configure(home, chosen)
     makeDatabase(join(chosen, 'qorvelium.db'))
     assert.equal(find({ QORVELIUM_HOME: home }).stdout, join(chosen, 'qorvelium.db'))
     makeDatabase(join(chosen, 'database', 'qorvelium.db'))
     assert.equal(find({ QORVELIUM_HOME: home }).stdout, join(chosen, 'database', 'qorvelium.db'))
   })
 
-  it('falls back to the default with a warning if the configured file cannot be opened', () => {
+  it('must be in its folder once a company works here, and no other one is opened instead', () => {
     const { home, chosen } = place()
-    configure(home, chosen)
-    mkdirSync(join(chosen, 'qorvelium.db'), { recursive: true })
-    const { stdout, stderr } = find({ QORVELIUM_HOME: home })
-    assert.equal(stdout, join(home, 'data', 'qorvelium.db'))
-    assert.match(
-      stderr,
-      /Configured data path ".*" cannot be opened \(SQLITE_(CANTOPEN|NOTADB).*\), falling back/,
-    )
-  })
-
-  it('cannot be opened while the folder of the configured company is missing', () => {
-    const { home, chosen } = place()
-    makeDatabase(join(home, 'data', 'qorvelium.db'))
-    configure(home, chosen, 'comp_nile')
-    for (const named of ['', chosen]) {
-      const { stdout, stderr } = find({ QORVELIUM_HOME: home, QORVELIUM_DATA_DIR: named })
+    const platformFile = join(home, 'data', 'qorvelium.db')
+    makeDatabase(platformFile)
+    const assertMissing = (QORVELIUM_DATA_DIR = '') => {
+      const { stdout, stderr } = find({ QORVELIUM_HOME: home, QORVELIUM_DATA_DIR })
       assert.equal(stdout, '')
-      assert.match(stderr, /Connect that drive or folder and start again/)
+      assert.match(stderr, /There is no database at ".*chosen.*"\. Connect that drive/)
     }
+    configure(home, chosen)
+    for (const named of ['', chosen]) assertMissing(named)
+    // A crash can leave an empty file, which SQLite would accept as a new database.
+    mkdirSync(chosen)
+    writeFileSync(join(chosen, 'qorvelium.db'), '')
+    assertMissing()
+
+    rmSync(join(home, 'data', 'config.json'))
+    assert.equal(find({ QORVELIUM_HOME: home }).stdout, platformFile)
+    const file = new Connection(platformFile, [])
+    file.exec("CREATE TABLE companies (id TEXT); INSERT INTO companies VALUES ('comp_nile')")
+    file.close()
+    assertMissing(chosen)
   })
 
   it('cannot be a read-only file', notOnWindows, () => {
@@ -113,14 +114,14 @@ describe('the active database', () => {
     const file = join(chosen, 'qorvelium.db')
     makeDatabase(file)
     chmodSync(file, 0o444)
-    configure(home, chosen, 'comp_nile')
+    configure(home, chosen)
     chmodSync(root, 0o755)
     // Root can write everywhere, so the script drops its rights. It first loads the modules, which it might
     // not be allowed to read afterwards.
     const script =
       "centralDb.get('SELECT 1'); if (process.getuid() === 0) process.setuid(65534); db.get('SELECT 1')"
     const { stderr } = inNewProcess(script, { QORVELIUM_HOME: home })
-    assert.match(stderr, /cannot be opened \(SQLITE_READONLY\)\. .* allow writing there, and start again/)
+    assert.match(stderr, /SQLITE_READONLY/)
   })
 
   it('is not the old copy that a move has left behind', () => {
@@ -130,17 +131,14 @@ describe('the active database', () => {
     writeFileSync(join(old, MOVED_NOTICE), NEW_FOLDER_LABEL + chosen)
     const env = { QORVELIUM_HOME: home, QORVELIUM_DATA_DIR: old }
 
-    const refused = find(env)
-    assert.equal(refused.stdout, '')
-    assert.ok(refused.stderr.includes(`was moved from "${old}" to "${chosen}", which cannot be opened`))
-
+    configure(home, old)
+    for (const { stdout, stderr } of [find(env), find({ QORVELIUM_HOME: home })]) {
+      assert.equal(stdout, '')
+      assert.match(stderr, /There is no database at ".*chosen/)
+    }
     makeDatabase(join(chosen, 'database', 'qorvelium.db'))
-    assert.equal(find(env).stdout, join(chosen, 'database', 'qorvelium.db'))
-
-    const inside = { ...env, QORVELIUM_DATA_DIR: join(old, 'database') }
-    assert.equal(find(inside).stdout, join(chosen, 'database', 'qorvelium.db'))
-    configure(home, old, 'comp_nile')
-    assert.equal(find({ QORVELIUM_HOME: home }).stdout, join(chosen, 'database', 'qorvelium.db'))
+    for (const { stdout } of [find(env), find({ QORVELIUM_HOME: home })])
+      assert.equal(stdout, join(chosen, 'database', 'qorvelium.db'))
   })
 
   it('moves with the program if it lies inside its folder', () => {
@@ -149,19 +147,13 @@ describe('the active database', () => {
     const elsewhere = join(home, 'data of another program')
     for (const folder of [original, own, elsewhere]) makeDatabase(join(folder, 'qorvelium.db'))
     const findWith = (config: object) => {
-      const text = JSON.stringify({ isConfigured: true, activeCompanyId: 'comp_nile', ...config })
-      writeFileSync(join(own, 'config.json'), text)
-      return find({ QORVELIUM_HOME: chosen })
+      writeFileSync(join(own, 'config.json'), JSON.stringify({ isConfigured: true, ...config }))
+      return find({ QORVELIUM_HOME: chosen }).stdout
     }
-    // The program's own file has no books, because `data` has not been moved along yet.
-    assert.match(findWith({ home, dataPath: original }).stderr, /no database there/)
-    const file = new Connection(join(own, 'qorvelium.db'), [])
-    file.exec("CREATE TABLE branches (id TEXT); INSERT INTO branches VALUES ('main')")
-    file.close()
-    assert.equal(findWith({ home, dataPath: original }).stdout, join(own, 'qorvelium.db'))
-    assert.equal(findWith({ dataPath: original }).stdout, join(own, 'qorvelium.db'), 'without home')
+    assert.equal(findWith({ home, dataPath: original }), join(own, 'qorvelium.db'))
+    assert.equal(findWith({ dataPath: original }), join(own, 'qorvelium.db'), 'without home')
     for (const config of [{ dataPath: elsewhere }, { home: own, dataPath: elsewhere }])
-      assert.equal(findWith(config).stdout, join(elsewhere, 'qorvelium.db'))
+      assert.equal(findWith(config), join(elsewhere, 'qorvelium.db'))
   })
 })
 

@@ -3,22 +3,15 @@
  * company's file. Until a folder for the company's data is chosen, both are the same file and share one
  * transaction. No transaction covers two files: use `onBothFiles` for rows that both need.
  */
-import { chmodSync, existsSync, mkdirSync, statSync } from 'node:fs'
-import { basename, dirname, isAbsolute, join, relative, resolve } from 'node:path'
+import { chmodSync, existsSync, mkdirSync } from 'node:fs'
+import { basename, dirname, join, resolve } from 'node:path'
 import { startCheckpoint } from './backgroundCheckpoints.ts'
 import { type AnyRow, Connection, type RunResult, type SqlValue, type Statement } from './connection.ts'
 import { DATA_FOLDERS } from './dataFolder.ts'
-import {
-  companyDbFile,
-  companyDbPath,
-  type DataConfig,
-  dataConfigService,
-  dataDirFromEnvironment,
-  folderOf,
-  followMoves,
-} from './dataLocation.ts'
-import { createFolder, nativePathOf, retryWhileLocked } from './files.ts'
+import { companyDbPath, dataConfigService } from './dataLocation.ts'
+import { createFolder, nativePathOf, retryWhileLocked, statOf } from './files.ts'
 import { appPaths } from './paths.ts'
+import { readPlatformFile } from './platformFile.ts'
 
 /** The platform database. It also holds the company's data until a folder for that is chosen. */
 export const DEFAULT_DB_PATH = appPaths().platformDb
@@ -38,9 +31,6 @@ const PRAGMAS = [
 
 /** Other programs may take this long to copy a large database, and it is locked meanwhile. */
 const OPENING_TIMEOUT_MS = 30_000
-
-/** The code of the error if the company's database is missing. */
-export const NO_DATABASE = 'no database there'
 
 let activePath: string | undefined
 let companyConnection: Connection | undefined
@@ -226,47 +216,21 @@ function restrictToOwner(path: string, mode: number): void {
 }
 
 /**
- * Finds the company's file. The first of these places that is set or has a database decides:
- *
- * 1. the folder in `QORVELIUM_DATA_DIR`,
- * 2. the folder in `config.json`,
- * 3. the default folder for companies' data,
- * 4. the program's own file.
- *
- * If the data was moved out of that folder, the new one is opened instead. Throws if the company's file is not where it
- * should be, because new entries in another one would be lost to the company.
+ * The company's file is in the folder that `QORVELIUM_DATA_DIR` names, or else `config.json`, or else in the default one
+ * (`getDataPath`). Once a company works here, that folder must have a database: what users entered in another one would be
+ * missing in their books.
  */
 function findActiveDbPath(): string {
-  const { config } = dataConfigService
-  if (config.dataPath)
-    dataConfigService.config = { ...config, dataPath: followMoves(currentDataPath(config)) }
-  const file = namedByEnvironment() ?? namedByConfig() ?? inDefaultFolder() ?? DEFAULT_DB_PATH
-  return normalizedDbPath(findMovedFile(file) ?? file)
+  const file = companyDbPath(dataConfigService.getDataPath())
+  if (statOf(file)?.size || !hasCompany()) return normalizedDbPath(file)
+  const message = `There is no database at "${file}". Connect that drive, or move the data there, and start again.`
+  // A crash can leave an empty file, which SQLite would accept as a new database.
+  throw Object.assign(new Error(message), { code: 'SQLITE_NOTADB' })
 }
 
-/**
- * The folder that `config.json` names. If it lies inside the program's folder, it has moved with that: the program may have
- * been copied or moved since, or its drive may have got another letter.
- */
-function currentDataPath({ dataPath = '', home = homeOfEarlierVersion(dataPath) }: DataConfig): string {
-  const place = relative(home ?? dataPath, dataPath)
-  const isInside = place !== '' && !place.startsWith('..') && !isAbsolute(place)
-  return isInside ? join(appPaths().home, place) : dataPath
-}
-
-/**
- * Earlier versions recorded no `home`, but a folder `data` with the database at its top was the program's own. It stays
- * where it is if this program has already worked with it there, because an administrator had chosen it, or because such
- * a version had been copied and has gone on in the old place.
- */
-function homeOfEarlierVersion(dataPath: string): string | undefined {
-  const name = basename(DEFAULT_DB_PATH)
-  const [chosen, own] = [join(dataPath, 'database', name), join(dataPath, name)]
-  const isOwnFolder = basename(dataPath) === basename(DEFAULT_DB_DIR) && !existsSync(chosen)
-  const hasWorkedThere = `SELECT 1 FROM latest_books
-    WHERE path IN (?, ?) AND (steps > 0 OR NOT EXISTS (SELECT 1 FROM branches))`
-  return isOwnFolder && !isInPlatformFile(hasWorkedThere, chosen, own) ? dirname(dataPath) : undefined
-}
+const hasCompany = (): boolean =>
+  dataConfigService.config.isConfigured === true ||
+  readPlatformFile("SELECT 1 FROM companies WHERE id <> 'system'").length > 0
 
 /**
  * Returns `DEFAULT_DB_PATH` for every path that leads to the platform file. Otherwise the file could be
@@ -276,110 +240,9 @@ function normalizedDbPath(file: string): string {
   return realPathOf(file) === realPathOf(DEFAULT_DB_PATH) ? DEFAULT_DB_PATH : resolve(file)
 }
 
-const isOwnFile = (file: string): boolean => normalizedDbPath(file) === DEFAULT_DB_PATH
-
 function realPathOf(file: string): string {
   const folder = dirname(resolve(file))
   return join(nativePathOf(folder), basename(file))
-}
-
-function namedByEnvironment(): string | undefined {
-  const named = dataDirFromEnvironment()
-  if (!named) return undefined
-  // If a company was set up in this folder, a missing database is an error, as with any
-  // other configured folder.
-  const isConfigured = resolve(dataConfigService.config.dataPath ?? '') === named
-  const file = (isConfigured ? namedByConfig() : undefined) ?? companyDbPath(named)
-  const hadBooks = 'SELECT 1 FROM latest_books WHERE path IN (?, ?)'
-  if (!existsSync(file) && isInPlatformFile(hadBooks, file, join(named, basename(file))))
-    throw new Error(
-      `There is no database in "${named}" any more. Connect that drive or folder and start again, or delete QORVELIUM_DATA_DIR.`,
-    )
-  return file
-}
-
-function namedByConfig(): string | undefined {
-  const { isConfigured, dataPath, activeCompanyId } = dataConfigService.config
-  if (!isConfigured || !dataPath || isOnlySuggested(dataPath)) return undefined
-  const file = companyDbFile(dataPath)
-  const isMissing = !file || (activeCompanyId && isOwnFile(file) && isOwnFileWithoutBooks())
-  const failure = isMissing ? NO_DATABASE : openingFailure(file)
-  if (!failure) return file
-  if (activeCompanyId) {
-    const advice = isMissing
-      ? 'Connect that drive or folder and start again, or delete config.json to begin anew.'
-      : 'End the program that has it open, or allow writing there, and start again.'
-    const message = `The company's data in "${dataPath}" cannot be opened (${failure}). ${advice}`
-    throw Object.assign(new Error(message), { code: failure })
-  }
-  if (file) {
-    console.warn(
-      `[Database] Configured data path "${file}" cannot be opened (${failure}), falling back to default data directory.`,
-    )
-  }
-  return undefined
-}
-
-/**
- * Earlier versions recorded the suggested folder as soon as a customer had signed up on the
- * platform's server. No user has chosen that folder or moved data there, and the customer's books
- * are in the platform file.
- */
-function isOnlySuggested(dataPath: string): boolean {
-  const { activeCompanyId, configuredAt, lastMigration } = dataConfigService.config
-  if (configuredAt || lastMigration || companyDbFile(dataPath)) return false
-  return isInPlatformFile('SELECT 1 FROM branches WHERE company_id = ?', activeCompanyId)
-}
-
-/** True in a new folder of the program to which `data` has not been moved yet. False if the file is damaged. */
-const isOwnFileWithoutBooks = (): boolean =>
-  !existsSync(DEFAULT_DB_PATH) ||
-  isInPlatformFile("SELECT 1 WHERE 'branches' NOT IN (SELECT name FROM sqlite_schema)") ||
-  isInPlatformFile('SELECT 1 WHERE NOT EXISTS (SELECT 1 FROM branches)')
-
-/** Whether a query finds a row in the program's own file. */
-function isInPlatformFile(query: string, ...values: SqlValue[]): boolean {
-  if (!existsSync(DEFAULT_DB_PATH)) return false
-  let file: Connection | undefined
-  try {
-    file = new Connection(DEFAULT_DB_PATH, [])
-    return file.get(query, ...values) !== undefined
-  } catch {
-    return false
-  } finally {
-    file?.close()
-  }
-}
-
-function inDefaultFolder(): string | undefined {
-  const file = companyDbFile(dataConfigService.getDefaultDataDir())
-  return file && !openingFailure(file) ? file : undefined
-}
-
-/** After a move, the old folder still has a complete but outdated database. */
-function findMovedFile(file: string): string | undefined {
-  const from = folderOf(file)
-  const to = followMoves(from)
-  if (to === from) return undefined
-  const newFile = companyDbFile(to)
-  const failure = newFile ? openingFailure(newFile) : NO_DATABASE
-  if (!newFile || failure)
-    throw new Error(
-      `The company's data was moved from "${from}" to "${to}", which cannot be opened (${failure}). Connect that drive or folder and start again.`,
-    )
-  return newFile
-}
-
-function openingFailure(file: string): string | undefined {
-  try {
-    // A crash can leave an empty file, which SQLite would accept as a new database.
-    if (statSync(file).size === 0) return 'SQLITE_NOTADB'
-    openToWrite(file, []).close()
-    return undefined
-  } catch (error) {
-    const { code, message } = error as Error & { code?: string }
-    return code ?? message
-  }
 }
 
 /**

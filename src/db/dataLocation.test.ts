@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { execFileSync } from 'node:child_process'
-import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { basename, join, relative } from 'node:path'
 import { afterEach, before, beforeEach, describe, it } from 'node:test'
 import { pathToFileURL } from 'node:url'
@@ -81,6 +81,7 @@ describe('for the Windows users of a computer', () => {
 
   before(() => {
     for (const part of ['core', 'src']) copyDirectorySync(join(appPaths().program, part), join(program, part))
+    symlinkSync(join(appPaths().program, 'node_modules'), join(program, 'node_modules'), 'junction')
   })
   beforeEach(() => {
     mkdirSync(join(program, 'data'))
@@ -127,11 +128,10 @@ describe('the data folder', () => {
     assert.equal(dataConfigService.getDataPath(), join(home, 'new'))
   })
 
-  it("is the configured one if it exists, or else the program's own", () => {
-    dataConfigService.config.dataPath = home
-    assert.equal(dataConfigService.getDataPath(), home)
-    dataConfigService.config.dataPath = join(home, 'gone')
+  it("is the configured one, or else the program's own", () => {
     assert.equal(dataConfigService.getDataPath(), dataDir)
+    dataConfigService.config = { isConfigured: true, dataPath: home }
+    assert.equal(dataConfigService.getDataPath(), home)
   })
 
   it('suggested for another company is the first without a database', () => {

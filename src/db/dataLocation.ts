@@ -4,7 +4,7 @@
  */
 import { existsSync, mkdirSync, readFileSync } from 'node:fs'
 import { hostname } from 'node:os'
-import { basename, dirname, join, resolve } from 'node:path'
+import { basename, dirname, join, resolve, sep } from 'node:path'
 import { nowUtc } from '../../core/dates.ts'
 import {
   assertWritable,
@@ -14,6 +14,7 @@ import {
   writeFileAtomic,
 } from './files.ts'
 import { appPaths } from './paths.ts'
+import { readPlatformFile } from './platformFile.ts'
 
 /**
  * The content of `config.json`: where the company's data lies. Files of earlier versions lack some members.
@@ -68,13 +69,20 @@ export function dataDirFromEnvironment(): string | undefined {
   return named ? resolve(normalizeTypedPath(named)) : undefined
 }
 
+/**
+ * The folder of the companies' data: the one in `QORVELIUM_DATA_DIR`, or else in `config.json`, or else the default one. If the
+ * data was moved out of that folder, this is the new one.
+ */
 function getDataPath(): string {
-  const named = dataDirFromEnvironment()
-  if (named) return followMoves(named)
-  const { dataPath } = dataConfigService.config
-  if (dataPath && existsSync(dataPath)) return dataPath
-  const { dataDir } = appPaths()
-  return existsSync(dataDir) ? dataDir : getDefaultDataDir()
+  const { isConfigured, dataPath } = dataConfigService.config
+  const configured = isConfigured ? dataPath : undefined
+  return followMoves(dataDirFromEnvironment() || configured || defaultFolderInUse())
+}
+
+/** Until the setup, the data is in the program's own folder, unless the default folder has the data of an earlier program. */
+function defaultFolderInUse(): string {
+  const folder = getDefaultDataDir()
+  return companyDbFile(folder) ? folder : appPaths().dataDir
 }
 
 function isWritable(folder: string): boolean {
@@ -91,18 +99,30 @@ function isWritable(folder: string): boolean {
  * the data from a new folder of the program.
  */
 function loadConfig(): DataConfig {
-  const { configFile } = appPaths()
-  return (
-    readSharedConfig() ??
-    readConfig(configFile) ?? {
-      dataPath: followMoves(getDefaultDataDir()),
-      isConfigured: false,
-      serverUrl: 'http://localhost:3000',
-      appVersion: '1.0.0',
-      lastMigration: null,
-      createdAt: nowUtc(),
-    }
-  )
+  const stored = readSharedConfig() ?? readConfig(appPaths().configFile)
+  if (stored) return { ...stored, dataPath: currentPathOf(stored) }
+  return {
+    dataPath: followMoves(getDefaultDataDir()),
+    isConfigured: false,
+    serverUrl: 'http://localhost:3000',
+    appVersion: '1.0.0',
+    lastMigration: null,
+    createdAt: nowUtc(),
+  }
+}
+
+/** A folder inside that of the program has moved with it since it was recorded. */
+function currentPathOf({ dataPath = '', home = homeOfEarlierVersion(dataPath) }: DataConfig): string {
+  return home && dataPath.startsWith(home + sep) ? appPaths().home + dataPath.slice(home.length) : dataPath
+}
+
+/**
+ * Earlier versions recorded no `home`. Their own folder was called `data`, with the database at its top. Copies of such a
+ * version went on with the books of the original, which `latest_books` then names.
+ */
+function homeOfEarlierVersion(dataPath: string): string | undefined {
+  const isOwnFolder = basename(dataPath) === 'data' && !existsSync(join(dataPath, 'database'))
+  return isOwnFolder && !foldersWithBooks().includes(dataPath) ? dirname(dataPath) : undefined
 }
 
 /** Ignores the configuration of another computer, from which the program's folder was copied without the data. */
@@ -191,9 +211,18 @@ export function companyDbFile(folder: string): string | undefined {
 
 /** The path of the company database in a data folder, whether it exists or not. */
 export function companyDbPath(folder: string): string {
-  return companyDbFile(folder) ?? join(folder, 'database', 'qorvelium.db')
+  const { dataDir, platformDb } = appPaths()
+  return companyDbFile(folder) ?? (folder === dataDir ? platformDb : join(folder, 'database', 'qorvelium.db'))
 }
 
 /** The data folder of a database file. */
-export const folderOf = (file: string): string =>
-  basename(dirname(file)) === 'database' ? dirname(dirname(file)) : dirname(file)
+export function folderOf(file: string): string {
+  const folder = dirname(file)
+  return basename(folder) === 'database' ? dirname(folder) : folder
+}
+
+/** The folders in which companies have their books, if those are not in the program's own file. */
+export function foldersWithBooks(): string[] {
+  const files = readPlatformFile<{ path: string }>('SELECT DISTINCT path FROM latest_books')
+  return files.map(({ path }) => folderOf(path))
+}

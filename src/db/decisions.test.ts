@@ -45,6 +45,7 @@ function assertNoAdministratorAdded(): void {
   const file = createManipulatedBackup(() => {
     // Companies that still exist keep their present users.
     insertRow('companies', { id: 'lost', name: 'lost', email: 'lost@example.com', status: 'ACTIVE' })
+    insertRow('branches', { id: 'lost', company_id: 'lost', name: 'lost', code: 'lost' })
     insertRow('users', { ...account('raised'), company_id: 'lost', username: 'raised', ...MARKS })
     insertRow('users', { ...account('stranger'), username: 'stranger', ...MARKS })
     // Without the flag, but with the user name by which a start finds the primary administrator.

@@ -36,7 +36,7 @@ export function readDecisions(): Decisions | undefined {
       Object.fromEntries(tables.map((table) => [table, rowsIn(table)]))
     const companies = centralDb.all<RowWithStatus>("SELECT * FROM companies WHERE id <> 'system'")
     return {
-      isNew: companies.length === 0 && !hasBooks(),
+      isNew: companies.length === 0,
       administrators: centralDb.all('SELECT * FROM users WHERE is_super_admin = 1'),
       companies,
       suspendedUsers: centralDb.all(
@@ -49,15 +49,6 @@ export function readDecisions(): Decisions | undefined {
   } catch (error) {
     console.warn('[Database] Decisions of the platform not read:', (error as Error).message)
     return undefined
-  }
-}
-
-/** Whether the company's own file contains a company. If it cannot be read, it is assumed to. */
-function hasBooks(): boolean {
-  try {
-    return db.get("SELECT 1 FROM companies WHERE id <> 'system'") !== undefined
-  } catch {
-    return true
   }
 }
 

@@ -1,7 +1,7 @@
 import { existsSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
 import { join, resolve, sep } from 'node:path'
 import { nowUtc } from '../../core/dates.ts'
-import { recordPlaceOfBooks } from '../access/booksElsewhere.ts'
+import { copyOpenCompanies } from '../access/companyCopies.ts'
 import { Refusal } from '../http/refusal.ts'
 import { db } from './connections.ts'
 import { DATA_FOLDERS, ensureDirectoryStructure, noticeText, validateTargetDirectory } from './dataFolder.ts'
@@ -38,7 +38,7 @@ export function migrateDataDirectory(target: unknown): RelocationResult {
   console.log(`[DataConfig] Starting Safe Storage Migration: ${oldPath} -> ${newPath}`)
   try {
     const verifiedChecksum = move(oldPath, newPath)
-    recordPlaceOfBooks()
+    copyOpenCompanies()
     console.log('[DataConfig] Migration Completed Successfully:', newPath)
     return {
       success: true,

@@ -1,6 +1,7 @@
 /** Finds out whose books a folder contains, before the server opens it. */
 import { resolve } from 'node:path'
 import { isolateLeftToRight } from '../../core/text.ts'
+import { HAS_BOOKS } from '../access/companyCopies.ts'
 import { REGISTERED_COMPANY } from '../access/signIn.ts'
 import type { Company } from '../access/types.ts'
 import { Connection } from '../db/connection.ts'
@@ -13,13 +14,6 @@ import { userMessageOf } from './errorMessages.ts'
 import { existingFolder, folderRefusal, isInUse, usableFolder } from './folder.ts'
 import { getSetupStatus } from './status.ts'
 import type { ValidDirectory } from './types.ts'
-
-/**
- * An SQL condition that tells a company from a mere record of one. The program's own file also has records of
- * companies whose books are elsewhere, but not their accounts and branches.
- */
-const HAS_BOOKS = `(EXISTS (SELECT 1 FROM accounts WHERE company_id = c.id)
-  OR EXISTS (SELECT 1 FROM branches WHERE company_id = c.id))`
 
 type FoundCompany = Pick<Company, 'id' | 'name'>
 

@@ -1,6 +1,5 @@
-import { filesWithBooks } from '../access/booksElsewhere.ts'
 import { numberedFolders } from '../db/dataFolder.ts'
-import { companyDbFile, dataConfigService, folderOf } from '../db/dataLocation.ts'
+import { companyDbFile, dataConfigService, foldersWithBooks } from '../db/dataLocation.ts'
 import { statOf } from '../db/files.ts'
 import { appPaths } from '../db/paths.ts'
 import { companyToOpen } from './existingCompany.ts'
@@ -12,7 +11,7 @@ import { isInUse } from './folder.ts'
  */
 export function lastUsedFolder(): string | undefined {
   const usual = [dataConfigService.getDefaultDataDir(), appPaths().fallbackDataDir].flatMap(numberedFolders)
-  const found = [...new Set([...filesWithBooks().map(folderOf), ...usual])]
+  const found = [...new Set([...foldersWithBooks(), ...usual])]
     .filter((folder) => companyDbFile(folder) && !isInUse(folder))
     .toSorted((one, other) => lastUseOf(other) - lastUseOf(one))
   for (const folder of found) {

@@ -1,5 +1,5 @@
 import { normalizeLogin, textOf } from '../../core/text.ts'
-import { areBooksElsewhere } from '../access/booksElsewhere.ts'
+import { isOnlyCopy } from '../access/companyCopies.ts'
 import type { Company } from '../access/types.ts'
 import { newRowId } from '../db/codes.ts'
 import { db } from '../db/connections.ts'
@@ -27,7 +27,7 @@ export function resumeExistingSetup(sent: RequestData, caller: Caller, missingSt
     throw new Refusal('لا توجد منشأة مسجلة مسبقاً لاستئناف بيئة العمل الخاصة بها.', {
       status: missingStatus,
     })
-  if (areBooksElsewhere(company.id))
+  if (isOnlyCopy(company.id))
     throw new Refusal('بيانات المنشأة في مجلد آخر. اختر "فتح منشأة موجودة من مجلدها".')
 
   const administrator = authenticateFor(company, recordOf(sent.admin))

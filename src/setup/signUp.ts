@@ -1,7 +1,6 @@
 import { nowUtc } from '../../core/dates.ts'
 import { isMailAddress, normalizeLogin, textOf } from '../../core/text.ts'
 import { mapToIanaTimezone } from '../../core/timezones.ts'
-import { wouldBeginElsewhere } from '../access/booksElsewhere.ts'
 import { assertCompanyNameFree, companyAwaitingOwner } from '../access/companies.ts'
 import { copySession, healTenantToCentral } from '../access/companyCopies.ts'
 import { isDeletedFromPlatform } from '../access/deletedCompanies.ts'
@@ -97,10 +96,6 @@ function readSignUp(sent: RequestData): Pick<NewCompany, 'company' | 'admin'> & 
   const email = normalizeLogin(sent.email)
   const password = typeof sent.password === 'string' ? sent.password : ''
   const name = textOf(sent.companyName)
-  if (wouldBeginElsewhere())
-    throw new Refusal(
-      'لا يمكن تسجيل منشأة جديدة الآن، لأن بيانات منشآت هذا الخادم في مجلد آخر. يرجى إبلاغ مدير الخادم، ثم إعادة المحاولة بعد فتحها.',
-    )
   releaseAddress(email)
   if (!fullName) throw new Refusal('الاسم الكامل مطلوب.')
   if (!email) throw new Refusal('البريد الإلكتروني مطلوب.')

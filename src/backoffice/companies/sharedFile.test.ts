@@ -126,6 +126,7 @@ test('a company without users keeps its books and settings when it gets a new us
   const id = 'alone'
   const name = 'heba'
   insertRow('companies', { id, name, email: 'heba@example.com', status: 'ACTIVE' })
+  insertRow('branches', { id, company_id: id, name, code: name })
   insertRow('journal_entries', { id: 'old', company_id: id, entry_number: '1', date: '2026-01-01' })
   const user = { name, username: name, email: 'heba@example.com', password: PASSWORD, company_id: id }
   createUser(office({ ...user, role_id: 'COMPANY_ADMIN' }))

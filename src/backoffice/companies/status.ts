@@ -1,6 +1,5 @@
 import { textOf } from '../../../core/text.ts'
 import { hasData } from '../../access/companies.ts'
-import { companiesWithBooks } from '../../access/companyCopies.ts'
 import { endSessions } from '../../access/sessions.ts'
 import { centralDb, hasOwnPlatformFile, onBothFiles } from '../../db/connections.ts'
 import { updateRow } from '../../db/rows.ts'
@@ -50,7 +49,8 @@ export function updateCompanyStatus(ctx: Ctx, id: string): StatusChange {
   const reason = textOf(ctx.body.reason) || undefined
   if (status === 'SUSPENDED' && !reason) throw new Refusal('سبب إيقاف الشركة مطلوب لإتمام العملية.')
 
-  const isPartlyDeleted = !hasOwnPlatformFile() && !companiesWithBooks().includes(id) && hasData(id)
+  const isPartlyDeleted =
+    !hasOwnPlatformFile() && !centralDb.get('SELECT 1 FROM branches WHERE company_id = ?', id) && hasData(id)
   if (company.status === 'DELETED' && isPartlyDeleted)
     throw new Refusal(
       'حُذفت بعض سجلات هذه الشركة قبل أن يتوقف حذفها، فلا يمكن إعادة تفعيلها. أكمل حذفها، أو استعد النسخة الاحتياطية التي أُنشئت قبله.',
