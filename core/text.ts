@@ -68,7 +68,8 @@ export const withoutDirectionMarks = (text: string): string => text.replace(DIRE
  * telephone number, and between a number and its Arabic unit, so that "5كيلو" finds "5 كيلو". Pages call this function; the
  * database offers it as the SQL function `folded`.
  */
-export const normalizeArabic = (value: unknown): string => joinNumbers(normalizeWords(value))
+export const normalizeArabic = (value: unknown): string =>
+  normalizeWords(value).replace(/(?<=\d) (?=[\d\u0621-\u064A])/g, '')
 
 /** Normalizes a text, but keeps the blanks at numbers. */
 export function normalizeWords(value: unknown): string {
@@ -82,9 +83,6 @@ export function normalizeWords(value: unknown): string {
     .replace(/\s+/g, ' ')
     .trim()
 }
-
-/** Removes the blanks at numbers from a normalized text. */
-export const joinNumbers = (text: string): string => text.replace(/(?<=\d) (?=[\d\u0621-\u064A])/g, '')
 
 /** The form in which login names and mail addresses are stored and compared. */
 export function normalizeLogin(value: unknown): string {

@@ -7,12 +7,12 @@ import { db } from '../src/db/connections.ts'
 import { fillCompanyWithLongTexts } from './companyWithLongTexts.ts'
 import { startServer } from './harness.ts'
 import { addSearchedRecords, chosenByName, pickerFaults, searched, searchPickers } from './pickers.ts'
-import { addSimilarProduct, sentForms, typeIntoForm, typingFaults } from './randomTyping.ts'
+import { addSimilarProducts, sentForms, typeIntoForm, typingFaults } from './randomTyping.ts'
 import { chooseListOptions, DIALOG, type Walker, walkTabs } from './walk.ts'
 
 fillCompanyWithLongTexts()
 db.transaction(addSearchedRecords)
-addSimilarProduct()
+addSimilarProducts()
 const { url } = await startServer()
 
 /** Lists whose choices the audit trail does not record. */

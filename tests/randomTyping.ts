@@ -44,10 +44,11 @@ const MAX_DELAY_KEYS = 4
 const MAX_REFUSALS = 15
 
 /**
- * No product has this code. That of another product begins with it, but a form must not choose that product by
- * itself.
+ * No product has this code. Forms must not choose one by themselves whose code begins with it, or
+ * has its separator elsewhere.
  */
-const UNKNOWN_CODE = '5099'
+const UNKNOWN_CODE = '5099-12'
+const SIMILAR_CODES = ['5099-123', '509-912']
 const SIMILAR_PRODUCT = 'ظظظ'
 
 const ctx = ctxOf()
@@ -59,8 +60,9 @@ function addProduct(sku: string, name: string): void {
   createProduct(ctx, { ...goods, sku, name, sale_price: 9, item_type: 'RAW_MATERIAL' })
 }
 
-/** Adds a product whose code begins with `UNKNOWN_CODE`. */
-export const addSimilarProduct = (): void => addProduct(`${UNKNOWN_CODE}1`, SIMILAR_PRODUCT)
+export function addSimilarProducts(): void {
+  for (const code of SIMILAR_CODES) addProduct(code, SIMILAR_PRODUCT)
+}
 
 const NAMES = ['products', 'customers', 'suppliers', 'employees', 'accounts']
   .map((table) => `SELECT id, ${table === 'accounts' ? 'name_ar' : 'name'} AS name FROM ${table}`)

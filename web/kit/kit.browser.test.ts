@@ -871,7 +871,7 @@ describe('a picker', () => {
         const settings = { id, rows: more, show: (row: (typeof more)[number]) => row }
         const { element } = kit.createPicker({
           ...settings,
-          choosesBestMatch: takesBest,
+          takesFirst: takesBest,
           onChoose: (row) => seen.push(row?.id),
         })
         document.querySelector('main')?.append(element)
@@ -897,8 +897,11 @@ describe('a picker', () => {
     }
     for (const [text, value] of Object.entries(cases)) assert.equal(await enter(text), value, text)
     assert.equal(await enter('الامل', '#best'), 'الأمل الجديد')
-    // Two people have this name or number, so the user chooses from the list, or by the code.
-    for (const typed of ['محمد', 'محمد احمد', '0700']) assert.equal(await enter(typed, '#best'), typed)
+    // Two people have this name or number.
+    for (const typed of ['محمد', 'محمد احمد', '0700']) {
+      assert.equal(await enter(typed), typed)
+      assert.equal(await enter(typed, '#best'), 'محمد أحمد')
+    }
     assert.equal(await enter('202', '#best'), 'محمد احمد')
     // The minus sign stays in front of the amount.
     await page.fill('#best', '202')
@@ -911,23 +914,6 @@ describe('a picker', () => {
     await page.keyboard.press('Enter')
     await waitForValue(() => page.locator('#best-list').isVisible(), false)
     await waitForValue(seenNow, [])
-  })
-
-  it('takes the article with the closest name, not the newest one', async () => {
-    await page.evaluate(() => {
-      const rows = ['Samsung A05s', 'Samsung A05'].map((name) => ({ id: name, name }))
-      const { element } = kit.createPicker<(typeof rows)[number]>({
-        id: 'phone',
-        rows,
-        show: (row) => row,
-        choosesBestMatch: true,
-        findCode: async () => undefined,
-      })
-      document.querySelector('main')?.append(element)
-    })
-    await page.fill('#phone', 'a05')
-    await page.press('#phone', 'Enter')
-    await waitForValue(() => page.inputValue('#phone'), 'Samsung A05')
   })
 
   it('takes only a row that has exactly the scanned code', async () => {
@@ -943,7 +929,6 @@ describe('a picker', () => {
         id: 'product',
         rows,
         show: (row) => row,
-        choosesBestMatch: true,
         onChoose: (row) => row && seen.push(row.name),
         findCode: async (code: string) => void seen.push(`lookup ${code}`),
       })

@@ -1,7 +1,7 @@
 import {
   hasArabicLetter,
-  joinNumbers,
   keepLatinNames,
+  latinDigits,
   normalizeArabic,
   normalizeWords,
 } from '../../core/text.ts'
@@ -12,8 +12,10 @@ export interface Comparable {
   name: string
   /** Its code, barcode, telephone number and the like. */
   codes: readonly string[]
-  /** Its name and note. */
-  texts: string
+  /** The same without their separators. */
+  bareCodes: readonly string[]
+  /** The numbers and sizes in its name and note. */
+  sizes: readonly string[]
   all: string
 }
 
@@ -26,35 +28,46 @@ interface Named {
 
 export function toComparable({ name, code, numbers = [], note }: Named): Comparable {
   const codes = [code, ...numbers].filter(Boolean).map(comparedText)
-  const comparedName = comparedText(name)
-  const texts = `${comparedName} ${normalizeWords(note)}`
-  // A search also finds codes without their separators.
-  const all = [joinNumbers(texts), ...codes, ...codes.map((one) => one.replace(/[ ./_-]/g, ''))]
-  return { name: comparedName, codes, texts, all: all.join(' ') }
+  return {
+    name: comparedText(name),
+    codes,
+    bareCodes: codes.map(bareCode),
+    sizes: sizesIn([name, note].join(' ')),
+    all: [name, note, ...codes].map(normalizeArabic).join(' '),
+  }
 }
 
-/** The normalised words of a search. */
-export const searchWords = (query: string): string[] => normalizeWords(query).split(' ').filter(Boolean)
+/** A code without its separators, as many users type it: 044650K240 for 04465-0K240. */
+const bareCode = (code: string): string => code.replace(/[ ./_-]/g, '')
 
 /**
- * The form in which typed texts are compared with names and codes. Blanks tell "AB 1 12" from "AB 11 2", but barcodes and
+ * The form in which a typed text is compared with names and codes. Blanks tell "AB 1 12" from "AB 11 2", but barcodes and
  * telephone numbers are the same without them.
  */
-export function comparedText(value: unknown): string {
-  const text = normalizeWords(value)
-  return isNumber(text) ? joinNumbers(text) : text
-}
+export const comparedText = (text: unknown): string =>
+  /\p{L}/u.test(String(text)) ? normalizeWords(text) : normalizeArabic(text)
 
-const isNumber = (text: string): boolean => !/[a-z\u0621-\u064A]/.test(text)
+/** The normalised words of a search. */
+export const searchWords = (query: string): string[] => comparedText(query).split(' ').filter(Boolean)
+
+/** Numbers, models and sizes, such as "42", "1.5", "A05" and "XL". The unit of a number is not part of it. */
+const sizesIn = (text: string): readonly string[] =>
+  latinDigits(text)
+    .toLowerCase()
+    .match(/[a-z]+\d[a-z\d]*|\d+([.,/-]\d+)*|(?<![a-z\d])x*[sml](?![a-z\d])/g) ?? []
+
+/** A single Latin word with a digit is taken for a code, not for a name. */
+export const isCode = (text: string): boolean => /^[!-~]*\d[!-~]*$/.test(latinDigits(text))
 
 /**
  * The rank of a match, best first: 0 for its whole code or name, 1 for the start of one, 2 for a part of the name, 3 if the
  * words are scattered. Null if a word is missing.
  */
-export function matchRank({ name, codes, all }: Comparable, typed: string): number | null {
+export function matchRank({ name, codes, bareCodes, all }: Comparable, typed: string): number | null {
+  const texts = [name, ...codes, ...bareCodes]
+  if (texts.includes(typed)) return 0
+  if (texts.some((text) => text.startsWith(typed))) return 1
   if (!typed.split(' ').every((word) => all.includes(word))) return null
-  if (name === typed || codes.includes(typed)) return 0
-  if (name.startsWith(typed) || codes.some((code) => code.startsWith(typed))) return 1
   return name.includes(typed) ? 2 : 3
 }
 
@@ -62,42 +75,36 @@ export function matchRank({ name, codes, all }: Comparable, typed: string): numb
 export interface Taken {
   /** The position of the row, or -1 if the user has to choose. */
   position: number
-  /** What the typed text is in this row, or in several ones. */
+  /** What matches: the exact code, the whole name or bare code, or only words. A scanner takes exact codes only. */
   by: 'code' | 'name' | 'words'
 }
 
+/** How a picker differs from others in what the Enter key takes. */
+export interface TakingRule {
+  /** Whether the first of several rows is taken, instead of only a single one. */
+  takesFirst?: boolean
+  /** Whether a part of a code is enough, such as the end of a telephone number. */
+  takesPartOfCode?: boolean
+}
+
 /**
- * The Enter key takes the row with exactly the typed code, else the one with exactly the typed name, else the only one that has
- * the typed sizes and numbers, or the first one with `takesFirst`. It never decides between rows of the same name. A number
- * alone is a code, and with `needsWholeCode` a part of one is not enough.
+ * The Enter key takes the row with exactly the typed code, else the one with exactly the typed name, else the first or only one
+ * that has each typed number and size whole: "4" is neither "42" nor "4.5", and "L" is not "XL".
  */
 export function takenRow(
   rows: readonly Comparable[],
   typed: string,
-  { takesFirst = false, needsWholeCode = false },
+  { takesFirst, takesPartOfCode }: TakingRule,
 ): Taken {
-  const only = ([row, ...others]: Comparable[]) => (row && others.length === 0 ? rows.indexOf(row) : -1)
-
-  const withCode = rows.filter(({ codes }) => codes.includes(typed))
-  if (withCode.length > 0) return { position: only(withCode), by: 'code' }
-  const withName = rows.filter(({ name }) => name === typed)
-  if (withName.length > 0) return { position: only(withName), by: 'name' }
-
-  const patterns = patternsOf(typed)
-  const isMeant = ({ texts }: Comparable) => patterns.every((pattern) => pattern.test(texts))
-  const possible = rows.filter(isNumber(typed) ? () => !needsWholeCode : isMeant)
-  const namesakes = possible.filter(({ name }) => name === possible[0]?.name)
-  return { position: only(takesFirst ? namesakes : possible), by: 'words' }
-}
-
-/** What a row must contain. Sizes and numbers have to be whole: "L" is not "XL", and "4" is neither "42" nor "4.5". */
-function patternsOf(typed: string): RegExp[] {
-  const words = typed.match(/[a-z\d]+(?:[-.,/][a-z\d]+)*/g) ?? []
-  return words.map((word) => {
-    if (!/\d|^x*[sml]$/.test(word)) return new RegExp(word)
-    const more = /\d$/.test(word) ? '[-.,/]?\\d' : '[a-z\\d]'
-    return new RegExp(`(?<![a-z\\d]|\\d[-.,/])${word}(?!${more})`)
-  })
+  const wanted = takesPartOfCode && isCode(typed) ? [] : sizesIn(typed)
+  const matches = {
+    code: rows.filter(({ codes }) => codes.includes(typed)),
+    name: rows.filter(({ name, bareCodes }) => name === typed || bareCodes.includes(typed)),
+    words: rows.filter(({ sizes }) => wanted.every((size) => sizes.includes(size))),
+  }
+  const by = matches.code.length > 0 ? 'code' : matches.name.length > 0 ? 'name' : 'words'
+  const [first, second] = matches[by]
+  return { position: first && (takesFirst || !second) ? rows.indexOf(first) : -1, by }
 }
 
 /** A text in which the matches of the words are marked, regardless of their spelling. */

@@ -7,6 +7,7 @@ import { focusAndSelect } from './fields.ts'
 import { beginChoice, type FillIn } from './fillIn.ts'
 import { fieldAfter } from './focus.ts'
 import { html, render } from './html.ts'
+import { isCode } from './matching.ts'
 import './scans.ts'
 import { PickerSearch } from './pickerSearch.ts'
 import type { PickerOption, PickerSettings } from './pickerSettings.ts'
@@ -14,9 +15,6 @@ import { showToast } from './toast.ts'
 
 /** Why the form is not sent while a search is running. */
 const STILL_SEARCHING = 'ما زال البحث جارياً عما أُدخل هنا.'
-
-/** A single Latin word with a digit is taken for a code, not for a name. */
-const CODE = /^[!-~]*\d[!-~]*$/
 
 /** Codes of products do not contain any. */
 const ARABIC_LETTER = /[ء-ي]/
@@ -322,7 +320,7 @@ class Picker<T extends object> {
 
   /** Whether the typed text matches no row and must be passed to `onText`. */
   get #isUnmatchedText(): boolean {
-    const isUnknown = this.#search.hasNone(this.#text) && !CODE.test(latinDigits(this.#text))
+    const isUnknown = this.#search.hasNone(this.#text) && !isCode(this.#text)
     return Boolean(this.#settings.onText && this.#hasOnlyText && !this.#choice && isUnknown)
   }
 
@@ -408,7 +406,7 @@ class Picker<T extends object> {
     const code = latinDigits(this.#text)
     const { rows, by } = this.#search.found
     // Several rows match a name, or have the same code. The user chooses from the list.
-    const isListed = by === 'code' || (!isScan && rows.length > 0 && !CODE.test(code))
+    const isListed = by === 'code' || (!isScan && rows.length > 0 && !isCode(code))
     if (!findCode || !code || isListed || this.#currentLookup) return
     if (!isScan) this.#abandonLookup()
     // Select the text, so that the next scan replaces it.

@@ -11,9 +11,6 @@ export interface Found<T> extends Taken {
   hasMore: boolean
 }
 
-/** Comes before all other ranks. */
-const FIRST = -1e6
-
 /** The rows of a picker and the search in them. */
 export class PickerRows<T extends object> {
   readonly #settings: PickerSettings<T>
@@ -69,23 +66,23 @@ export class PickerRows<T extends object> {
         requestAnimationFrame(() => setTimeout(() => rows.forEach(this.#comparable, this)))
       return { rows: [...rows], position: rows.length === 1 ? 0 : -1, by: 'words' }
     }
-    const { limit, choosesBestMatch: takesFirst, findCode } = this.#settings
-    // Of articles, the shortest name is the closest: "A05" comes before "A05s".
-    const lengthOf = (row: T) => (findCode ? this.#comparable(row).name.length : 0)
     const found = rows
       .map((row) => ({ row, rank: this.#rank(row, typed) }))
       .filter((match): match is { row: T; rank: number } => match.rank !== null)
-      .sort((a, b) => a.rank - b.rank || lengthOf(a.row) - lengthOf(b.row))
+      .sort((a, b) => a.rank - b.rank)
       .map(({ row }) => row)
+    const { limit, takesFirst, findCode } = this.#settings
     const listed = found.slice(0, limit).map(this.#comparable, this)
-    return { rows: found, ...takenRow(listed, typed, { takesFirst, needsWholeCode: Boolean(findCode) }) }
+    return { rows: found, ...takenRow(listed, typed, { takesFirst, takesPartOfCode: !findCode }) }
   }
 
   #rank(row: T, typed: string): number | null {
     const { rank } = this.#settings
     const match = matchRank(this.#comparable(row), typed)
-    const own = rank ? rank(row, typed) : this.areSearchedByServer ? 0 : match
-    return match === 0 ? FIRST + (own ?? 0) : own
+    // The server also searches texts that the list does not show.
+    if (this.areSearchedByServer) return match === 0 ? 0 : 1
+    // A whole code is always found, even a telephone number that `rank` does not know.
+    return rank ? (rank(row, typed) ?? (match === 0 ? 0 : null)) : match
   }
 
   #comparable(row: T): Comparable {

@@ -44,12 +44,11 @@ export interface PickerSettings<T> {
   show(row: T): PickerOption
   /**
    * Ranks the matching rows, lowest first; null leaves a row out. Without it the best match comes first, and
-   * rows from the server keep their order. Rows whose code or whole name was typed always come before the
-   * others.
+   * rows from the server keep their order, after those whose whole code or name was typed.
    */
   rank?(row: T, typed: string): number | null
-  /** Whether the Enter key chooses the first of several matches, if no other has its name. */
-  choosesBestMatch?: boolean
+  /** Whether the Enter key chooses the first of several matches, instead of only a single one. */
+  takesFirst?: boolean
   /**
    * Looks up a barcode that no loaded row has, because a colleague may have just added it. Reports itself if
    * there is none. With it, the Enter key does not choose a row by a part of its number.

@@ -421,12 +421,10 @@ it('lets a seller without rights to accounts record money on account, also for a
     .getByRole('button', { name: /سند قبض/ })
     .first()
     .click()
-  // Another customer has the same name, so the Enter key chooses neither.
+  // Another customer has the same name, so the list shows their telephone numbers, and finds them by these.
   const search = seller.locator('#pmt-account-search-input')
   await search.fill(customer.name)
   await seller.locator('.picker-option', { hasText: customer.phone }).waitFor()
-  await search.press('Enter')
-  await waitForValue(() => search.inputValue(), customer.name)
   await search.fill(customer.phone)
   await search.press('Enter')
   await seller.getByText('الرصيد الحالي: ').waitFor()
@@ -590,7 +588,7 @@ it("proposes a payment less the customer's credit, and voids payments as the dia
   assertBooksAgree('after voiding invoices with payments')
 })
 
-it('offers the supplier account of a company that is also a customer first in a payment', async () => {
+it('pays the supplier account of a company that is also a customer', async () => {
   for (const path of ['customers', 'suppliers'])
     assert.ok((await server.api('POST', `tenant/${path}`, { name: 'شركة النور' })).success)
   for (const [open, group] of [
@@ -600,8 +598,7 @@ it('offers the supplier account of a company that is also a customer first in a 
     await page.evaluate(`void erpModules.${open}()`)
     const account = page.locator('#pmt-account-search-input')
     await account.fill('شركة النور')
-    // Two accounts have this name. The Enter key alone chooses neither.
-    for (const key of ['Enter', 'ArrowDown', 'Enter']) await account.press(key)
+    await account.press('Enter')
     await waitForValue(() => account.inputValue(), new RegExp(`^${group}\\d+ - شركة النور`))
     await page.evaluate(() => closeModal(true))
   }

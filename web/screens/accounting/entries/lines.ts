@@ -127,7 +127,7 @@ export class LineGrid {
         return accounts.offered
       },
       show: chosenOption,
-      choosesBestMatch: true,
+      takesFirst: true,
       stored: line && storedOption(line),
       next: () => inputOf(row, 'debit'),
       onChoose: () => {

@@ -178,7 +178,7 @@ function accountPicker({ accounts, account, year, filters }: GeneralLedgerResult
     noMatchText: 'لا توجد حسابات مطابقة للبحث.',
     rows: accounts,
     show: (row) => accountOption(hasBalances ? row : { ...row, balance_text: '' }),
-    choosesBestMatch: true,
+    takesFirst: true,
     chosen,
     // A group opened from a report is not among the choices, but is shown as the current account.
     stored: account && { id: account.id, name: `${account.code} — ${account.name_ar}` },

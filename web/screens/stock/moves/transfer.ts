@@ -100,7 +100,7 @@ class TransferLines {
       more: (shown, all) => `عرض أول ${shown} صنفاً من أصل ${all}. اكتب في البحث للمزيد.`,
       hint: () => (this.#hasSource ? '' : 'يرجى اختيار المستودع المصدر لعرض الرصيد المتاح بدقة.'),
       rows: this.#products,
-      choosesBestMatch: true,
+      takesFirst: true,
       findCode: (code) => findNewProduct(code, this.#products, isOffered),
       show: (product) => productOption(product, this.#heldText(product.id), product.category),
       onChoose: (product) => {

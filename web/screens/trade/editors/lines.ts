@@ -197,6 +197,7 @@ export class InvoiceLines {
       placeholder: 'اختر صنفاً أو اكتب بنداً',
       noMatchText: 'لا يوجد صنف بهذا الاسم أو الكود. النص الذي ليس كوداً يصبح بيان البند.',
       rows: this.#products,
+      takesFirst: true,
       show: (one) => productOption(one, costText(baseRate(this.#side, one))),
       chosen: product,
       stored: line?.product_id ? { id: line.product_id, name: line.product_name ?? line.description } : null,

@@ -27,7 +27,7 @@ export function createQuickSearch(
     placeholder: 'اكتب اسم الصنف أو كود SKU أو امسح الباركود ثم اضغط Enter للإضافة المباشرة...',
     noMatchText: noMatchText('products', 'لم يتم العثور على صنف مطابق للبحث'),
     rows: products,
-    choosesBestMatch: true,
+    takesFirst: true,
     isEmptiedByChoice: true,
     findCode: (code) => findNewProduct(code, products, isActive),
     show: (product) =>

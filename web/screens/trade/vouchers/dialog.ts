@@ -117,7 +117,7 @@ class VoucherEditor {
       noMatchText: 'لا يوجد حساب مطابق للبحث',
       rows: this.#counterparts,
       show: (row) => counterpartOption(row, ofParties.get(accountOf(row).id)),
-      choosesBestMatch: true,
+      takesFirst: true,
       // A company that is both customer and supplier has two accounts of the same name. The one whose invoices this
       // voucher pays comes first.
       rank: (row, typed) => {
