@@ -91,6 +91,21 @@ it('a new program folder says that it needs the data of the old one, and then wo
   assert.equal(await workIn(moved, { adds: 'b' }), 'a b')
 })
 
+it('a new program folder takes over the books in the data of the old one, which can then be deleted', async () => {
+  mkdirSync(moved)
+  const server = await startServer({ QORVELIUM_HOME: moved, QORVELIUM_DATA_DIR: '' })
+  const storage = { dataPath: join(original, 'data') }
+  assert.ok((await call(server, 'setup/resume', { storage, admin: user })).success)
+  await server.stop()
+  assert.equal(
+    await workIn(original, { adds: 'b' }),
+    'a b',
+    'The notice of the move leads the old program there.',
+  )
+  rmSync(original, { recursive: true })
+  assert.equal(await workIn(moved), 'a b')
+})
+
 it('a program that is moved or copied stays with books outside its folder', async () => {
   const books = join(home, `books ${round}`)
   assert.equal(await workIn(original, { movesTo: books, adds: 'b' }), 'a b')

@@ -5,7 +5,13 @@ import { copyOpenCompanies } from '../access/companyCopies.ts'
 import { Refusal } from '../http/refusal.ts'
 import { db } from './connections.ts'
 import { DATA_FOLDERS, ensureDirectoryStructure, noticeText, validateTargetDirectory } from './dataFolder.ts'
-import { dataConfigService, MOVED_NOTICE, NEW_FOLDER_LABEL, type Relocation } from './dataLocation.ts'
+import {
+  dataConfigService,
+  folderOf,
+  MOVED_NOTICE,
+  NEW_FOLDER_LABEL,
+  type Relocation,
+} from './dataLocation.ts'
 import { replaceCompanyDatabase } from './exchange.ts'
 import {
   comparablePathOf,
@@ -33,7 +39,7 @@ export interface RelocationResult {
  * `config.json` succeed. A failure is thrown as a refusal with the reason.
  */
 export function migrateDataDirectory(target: unknown): RelocationResult {
-  const oldPath = dataConfigService.getDataPath()
+  const oldPath = folderOf(db.getActivePath())
   const newPath = requireTargetFolder(target, oldPath)
   console.log(`[DataConfig] Starting Safe Storage Migration: ${oldPath} -> ${newPath}`)
   try {

@@ -2,14 +2,14 @@ import { assertCompanyOpen } from '../access/companies.ts'
 import { addUsersCreatedBySupport } from '../access/companyCopies.ts'
 import type { Company } from '../access/types.ts'
 import { deleteCompanies } from '../db/companyDeletion.ts'
-import { db, hasOwnPlatformFile } from '../db/connections.ts'
-import { companyDbPath, dataConfigService } from '../db/dataLocation.ts'
+import { DEFAULT_DB_PATH, db } from '../db/connections.ts'
+import { companyDbPath } from '../db/dataLocation.ts'
 import { replaceCompanyDatabase } from '../db/exchange.ts'
 import { migrateDataDirectory } from '../db/relocation.ts'
 import { runSeed } from '../db/seed.ts'
 import type { RequestData } from '../http/requestFields.ts'
 import { companyToOpen, isProgramFolder, WITHOUT_BOOKS } from './existingCompany.ts'
-import { folderRefusal, proposedFolder } from './folder.ts'
+import { folderRefusal, isInUse, proposedFolder } from './folder.ts'
 import { type Caller, recordOf } from './requests.ts'
 import { restoreServerOnFailure } from './restoreServerOnFailure.ts'
 import { authenticateFor, completeResume } from './resume.ts'
@@ -23,16 +23,13 @@ import type { ResumeResult } from './types.ts'
 export function reopenCompany(sent: RequestData, caller: Caller): ResumeResult {
   const { folder, company: known } = companyToOpen(recordOf(sent.storage).dataPath)
   return restoreServerOnFailure(() => {
-    const mustMoveOut = isProgramFolder(folder) && hasOwnPlatformFile()
+    const mustMoveOut = isProgramFolder(folder) && !isInUse(folder)
     // Sessions in the program's own file are kept, because those of platform administrators are among them.
-    const company = switchTo(folder, known.id, { keepsSessions: mustMoveOut })
+    const company = switchTo(folder, known.id, { keepsSessions: companyDbPath(folder) === DEFAULT_DB_PATH })
     assertCompanyOpen(company)
     addUsersCreatedBySupport(company.id)
     const administrator = authenticateFor(company, recordOf(sent.admin))
-    return completeResume(
-      { company, administrator, dataPath: mustMoveOut ? moveOut(folder) : folder },
-      caller,
-    )
+    return completeResume({ company, administrator, dataPath: mustMoveOut ? moveOut() : folder }, caller)
   })
 }
 
@@ -45,12 +42,10 @@ function switchTo(folder: string, companyId: string, options?: { keepsSessions: 
 }
 
 /**
- * Moves the books from the program's own file into a folder of their own. That file also has a record of
- * every other company for which the server has worked. Their users would find empty books if the company
- * stayed there.
+ * Moves the books from a program's own file into a folder of their own. Another program may be deleted with its data. The file
+ * also has a record of every other company for which the program has worked, whose users would find empty books there.
  */
-function moveOut(folder: string): string {
-  dataConfigService.config = { ...dataConfigService.config, dataPath: folder }
+function moveOut(): string {
   const { newPath } = migrateDataDirectory(proposedFolder())
   deleteCompanies(
     db,
