@@ -93,6 +93,8 @@ it('a new program folder says that it needs the data of the old one, and then wo
 
 it('a new program folder takes over the books in the data of the old one, which can then be deleted', async () => {
   mkdirSync(moved)
+  mkdirSync(join(original, 'src'))
+  writeFileSync(join(original, 'src', 'server.ts'), '')
   const server = await startServer({ QORVELIUM_HOME: moved, QORVELIUM_DATA_DIR: '' })
   const storage = { dataPath: join(original, 'data') }
   assert.ok((await call(server, 'setup/resume', { storage, admin: user })).success)

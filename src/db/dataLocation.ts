@@ -118,11 +118,12 @@ function currentPathOf({ dataPath = '', home = homeOfEarlierVersion(dataPath) }:
 
 /**
  * Earlier versions recorded no `home`. Their own folder was called `data`, with the database at its top. Copies of such a
- * version went on with the books of the original, which `latest_books` then names.
+ * version went on with the books of the original. They recorded their work there in `steps`.
  */
 function homeOfEarlierVersion(dataPath: string): string | undefined {
   const isOwnFolder = basename(dataPath) === 'data' && !existsSync(join(dataPath, 'database'))
-  return isOwnFolder && !foldersWithBooks().includes(dataPath) ? dirname(dataPath) : undefined
+  const hasWorkedThere = () => foldersWithBooks('steps > 0').includes(dataPath)
+  return isOwnFolder && !hasWorkedThere() ? dirname(dataPath) : undefined
 }
 
 /** Ignores the configuration of another computer, from which the program's folder was copied without the data. */
@@ -222,7 +223,9 @@ export function folderOf(file: string): string {
 }
 
 /** The folders in which companies have their books, if those are not in the program's own file. */
-export function foldersWithBooks(): string[] {
-  const files = readPlatformFile<{ path: string }>('SELECT DISTINCT path FROM latest_books')
+export function foldersWithBooks(condition = 'true'): string[] {
+  const files = readPlatformFile<{ path: string }>(
+    `SELECT DISTINCT path FROM latest_books WHERE ${condition}`,
+  )
   return files.map(({ path }) => folderOf(path))
 }

@@ -1,5 +1,6 @@
 /** Finds out whose books a folder contains, before the server opens it. */
-import { basename, join, resolve } from 'node:path'
+import { existsSync } from 'node:fs'
+import { join, resolve } from 'node:path'
 import { isolateLeftToRight } from '../../core/text.ts'
 import { HAS_BOOKS } from '../access/companyCopies.ts'
 import { REGISTERED_COMPANY } from '../access/signIn.ts'
@@ -74,6 +75,6 @@ export function assertNotInUse(named: unknown): void {
 /** The companies in the open file that only have a record there, because their books are elsewhere. */
 export const WITHOUT_BOOKS = `SELECT id FROM companies c WHERE id <> 'system' AND NOT ${HAS_BOOKS}`
 
-/** Whether a folder is the own `data` of this or another program. Only there, the database is at the top of the folder. */
+/** Whether a folder is the `data` of this program, or lies beside another one, with which users may delete it. */
 export const isProgramFolder = (folder: string): boolean =>
-  companyDbFile(folder) === join(folder, basename(DEFAULT_DB_PATH))
+  companyDbFile(folder) === DEFAULT_DB_PATH || existsSync(join(folder, '..', 'src', 'server.ts'))
