@@ -21,7 +21,8 @@ const PRAGMAS = [
   'journal_mode = WAL',
   'busy_timeout = 10000',
   'foreign_keys = ON',
-  'synchronous = NORMAL',
+  // A power cut must not undo what users have been told is saved.
+  'synchronous = FULL',
   // In KiB. A year of business data does not fit into SQLite's default of 2 MB, and reading it repeatedly is
   // what takes most of the time.
   'cache_size = -65536',
