@@ -37,7 +37,6 @@ describe('a page that is used again', () => {
     await first.addInitScript(() => Object.assign(globalThis, { added: true }))
     await first.setViewportSize({ width: 400, height: 400 })
     first.on('request', (request) => requests.push(request.url()))
-    await first.context().newPage()
     await first.evaluate(() => {
       for (const storage of [localStorage, sessionStorage]) storage.setItem('name', 'value')
     })
@@ -62,5 +61,15 @@ describe('a page that is used again', () => {
   it('is closed if a test has changed its clock', async () => {
     assert.notEqual(await openPage(url), first)
     assert.ok(first.isClosed())
+  })
+
+  it('is open beside another one when a test fails', { expectFailure: true }, async () => {
+    first = await openPage(url)
+    await first.context().newPage()
+    assert.fail('The failure that this test is about')
+  })
+
+  it('is closed after a failure, as are all others that the test has opened', () => {
+    assert.deepEqual(first.context().pages(), [])
   })
 })

@@ -2,7 +2,7 @@
 import assert from 'node:assert/strict'
 import { existsSync, statfsSync } from 'node:fs'
 import { createRequire } from 'node:module'
-import { after, afterEach, beforeEach } from 'node:test'
+import { after, afterEach, beforeEach, type SuiteContext, type TestContext } from 'node:test'
 import type { Browser, Disposable, Locator, Page } from 'playwright-core'
 import { findChromium } from './chromium.ts'
 import { TODAY } from './company.ts'
@@ -206,11 +206,11 @@ function noteLastingChanges(page: Page): void {
 /** The events that tests listen to. Errors in pages are recorded beyond the end of a test. */
 const EVENTS = ['console', 'dialog', 'domcontentloaded', 'request', 'requestfailed', 'response']
 
-/** Removes what a test has left in its page, or throws if that is impossible. */
-async function clearPage(page: Page): Promise<void> {
-  if (changedForGood.has(page)) throw new Error('The page has lasting changes.')
+/** Removes what a test has left in its page. Returns false if the page cannot be used again. */
+async function clearPage(page: Page): Promise<boolean> {
   const context = page.context()
-  await Promise.all(context.pages().map((other) => other !== page && other.close()))
+  // Other pages are closed with their window. On a busy machine, closing a single one while it loads may never end.
+  if (changedForGood.has(page) || context.pages().length > 1) return false
   for (const event of EVENTS) page.removeAllListeners(event)
   for (const script of scriptsOf.get(page) ?? []) await script.dispose()
   scriptsOf.delete(page)
@@ -224,6 +224,7 @@ async function clearPage(page: Page): Promise<void> {
   await context.clearCookies()
   await page.setViewportSize(VIEWPORT)
   await page.mouse.move(-1, -1)
+  return true
 }
 
 /** Cleared pages of finished tests. Using one of them takes half as long as opening another. */
@@ -237,18 +238,15 @@ beforeEach(() => {
 })
 
 // Registered after the hook in `failedPages.ts`, which takes the screenshots.
-afterEach(async () => {
+afterEach(async (test: TestContext | SuiteContext) => {
   const pages = openedByTest ?? []
   openedByTest = undefined
+  // After a failure, a page may no longer respond.
+  const hasFailed = 'error' in test && test.error
   for (const page of pages) {
-    if (page.isClosed()) continue
     forgetPage(page)
-    try {
-      await clearPage(page)
-      unused.push(page)
-    } catch {
-      await page.context().close()
-    }
+    if (!hasFailed && (await clearPage(page).catch(() => false))) unused.push(page)
+    else await page.context().close()
   }
 })
 

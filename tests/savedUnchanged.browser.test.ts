@@ -33,9 +33,14 @@ await api('POST', 'storage/backup')
 for (const path of ['leave-balances?year=2026', 'reports/income-statement'])
   await api('GET', `tenant/${path}`)
 
-/** All tables, except for stored responses to forms, which the server adds for each form. */
+/**
+ * All tables, except for stored responses to forms, which the server adds for each form, and notifications, which it updates
+ * some seconds after a change.
+ */
 const tables = db
-  .all<{ name: string }>("SELECT name FROM sqlite_schema WHERE type = 'table' AND name <> 'form_answers'")
+  .all<{ name: string }>(
+    "SELECT name FROM sqlite_schema WHERE type = 'table' AND name NOT IN ('form_answers', 'notifications')",
+  )
   .map(({ name }) => name)
 
 const rowsOf = (table: string): Rows =>
