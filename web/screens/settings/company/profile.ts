@@ -87,5 +87,6 @@ async function saveCompanyProfile({ currentTarget }: ActEvent<'submit'>): Promis
   companyChanged(saved.data)
   session.companySettings = { ...session.companySettings, country: session.currentCompany?.country }
   renderHeaderAndSidebar()
-  await reloadSettingsTab()
+  // Not awaited, because the form cannot be sent again until this function has ended.
+  void reloadSettingsTab()
 }
