@@ -20,7 +20,7 @@ import { wrapRequests } from './requests.ts'
 import { callModuleRenderer, handleHashChange } from './router.ts'
 import { ensurePermission, hasPermission } from './session.ts'
 import { signOut } from './signOut.ts'
-import { initApp } from './start.ts'
+import { initApp, watchSession } from './start.ts'
 import { inputSaved, watchInput } from './typedInput.ts'
 
 const published = {
@@ -57,5 +57,6 @@ export function openShell(): void {
     if (persisted && !readToken()) location.replace('/desktop-login')
   })
   void inlineIcons()
+  watchSession()
   void initApp()
 }

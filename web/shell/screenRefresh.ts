@@ -89,6 +89,8 @@ export function forgetRunningRefresh(): void {
 
 async function refreshScreen(): Promise<void> {
   const view = currentView()
+  // The first screen is still to come, and loads the changes itself.
+  if (!view) return
   refreshingView = view
   try {
     if (isWholeScreenOutdated()) await drawWholeScreen()

@@ -299,8 +299,6 @@ describe('the start', () => {
     const token = await page.evaluate(() => localStorage.reduveroz_oveva)
     const other = await page.context().newPage()
     await other.goto(`${server.url}/app#/sales`)
-    // From then on, the page hears of a sign-out elsewhere.
-    await other.getByRole('tab').first().waitFor()
     await page.locator('#user-menu-btn').click()
     await page.getByRole('button', { name: 'تسجيل الخروج' }).click()
     await Promise.all([page, other].map((one) => one.locator('#companyEmail').waitFor()))
@@ -809,6 +807,8 @@ describe('changes by others', () => {
     const prepare = (page: Page) => page.addInitScript(forgetEarlierChanges)
     const sales = await openApp('#/sales', { prepare })
     const purchasing = await openApp('#/purchasing', { prepare })
+    await sales.getByRole('heading', { name: 'renderSales' }).waitFor()
+    await purchasing.getByRole('heading', { name: 'renderPurchasing' }).waitFor()
     await waitUntil(async () => (await countStreams()) === 2)
     // This screen refreshes some seconds later. The clock is stopped, because a slow machine may take that
     // long.
@@ -857,17 +857,24 @@ describe('changes by others', () => {
     await waitForValue(async () => (await links(page)).includes('المشتريات والموردين'), false)
   })
 
-  it('to the company’s settings apply to open pages at once', async () => {
-    const page = await openApp('#/sales')
-    await waitUntil(async () => (await countStreams()) === 1)
-    await server.api('PUT', 'tenant/settings', { number_decimal_places: 3 })
+  it('to the company’s settings apply at once to open pages, and to those that are loading them', async () => {
+    const setDecimals = (places: number) =>
+      server.api('PUT', 'tenant/settings', { number_decimal_places: places })
+    const changeBeforeAnswer = async (route: Route) => {
+      const response = await route.fetch()
+      await setDecimals(3)
+      await route.fulfill({ response })
+    }
+    const page = await openApp('#/sales', {
+      prepare: (page) => page.route('**/api/tenant/settings?*', changeBeforeAnswer, { times: 1 }),
+    })
     const decimals = () =>
       page.evaluate(() =>
         Number((globalThis as unknown as PageSession).companySettings?.number_decimal_places),
       )
-    await waitUntil(async () => (await decimals()) === 3)
-    await server.api('PUT', 'tenant/settings', { number_decimal_places: 2 })
-    await waitUntil(async () => (await decimals()) === 2)
+    await waitForValue(decimals, 3)
+    await setDecimals(2)
+    await waitForValue(decimals, 2)
   })
 
   /** A page whose event stream and clock are controlled by the tests. */
@@ -895,7 +902,7 @@ describe('changes by others', () => {
   async function openWithStream(address: string) {
     await page.goto(`${server.url}/locales/ar.json`)
     await page.goto(`${server.url}/app${address}`)
-    await page.waitForFunction(() => sources.length > 0)
+    await page.waitForFunction(() => drawn.length > 0)
     const tell = (module: string, action?: string) =>
       page.evaluate(
         (data) => sources.at(-1)?.onmessage({ data }),
@@ -1048,7 +1055,7 @@ describe('changes by others', () => {
 
   it('arrive on one connection for all pages of a browser', async () => {
     const first = await openApp('#/sales')
-    await waitUntil(async () => (await countStreams()) === 1)
+    await first.getByRole('heading', { name: 'renderSales' }).waitFor()
     const second = await first.context().newPage()
     await second.goto(`${server.url}/app`)
     await second.waitForLoadState('networkidle')
@@ -1065,10 +1072,13 @@ describe('changes by others', () => {
       prepare: async (page) => {
         await page.addInitScript(() => Reflect.deleteProperty(globalThis, 'SharedWorker'))
         const cut = { contentType: 'text/event-stream', body: 'retry: 100\n\n' }
-        await page.route('**/api/events/subscribe*', (route) => route.fulfill(cut), { times: 1 })
+        const interrupt = async (route: Route) => {
+          await page.getByRole('heading', { name: 'renderSales' }).waitFor()
+          await route.fulfill(cut)
+        }
+        await page.route('**/api/events/subscribe*', interrupt, { times: 1 })
       },
     })
-    await page.waitForRequest('**/api/tenant/notifications')
     await waitUntil(async () => (await drawings(page)) === 2)
   })
 

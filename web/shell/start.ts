@@ -141,6 +141,8 @@ async function openApplication(details: SessionDetails): Promise<void> {
   // In a browser, platform administrators use the back office. The desktop window belongs to a company.
   if (details.user.is_super_admin && !bridge()?.isDesktop) return location.assign('/super-admin')
 
+  // Before anything is loaded. Otherwise the page would miss what changes between loading and subscribing.
+  initLanEventSubscription()
   updateStartupLoadingProgress(
     'جاري تهيئة مساحة العمل المحلية...',
     'تحميل بيانات الشركة والصلاحيات والسنة المالية النشطة',
@@ -165,8 +167,11 @@ async function openApplication(details: SessionDetails): Promise<void> {
   void fetchNotifications()
   void checkSystemClockSynchronization()
   void loadServerMenuPreferences()
-  initLanEventSubscription()
   watchAddress()
+}
+
+/** Follows sign-ins and sign-outs on other pages of this browser, also while this page is still loading. */
+export function watchSession(): void {
   onSignIn(handleOtherSignIn)
   onSignOut(() => void handleSessionEnd(leaveForSignIn))
   watchSignIns()
