@@ -64,8 +64,7 @@ beforeEach(async () => {
   assert.equal(await workIn(original, { adds: 'a' }), 'a')
 })
 
-/** Starts the program in a new folder, as users do before they read that they have to move `data` there. */
-const moveDataAfterFirstStart = async () => {
+it('a new program folder says that it needs the data of the old one, and then works with it', async () => {
   const config = JSON.parse(readFileSync(join(original, 'data', 'config.json'), 'utf8'))
   mkdirSync(join(moved, 'data'), { recursive: true })
   // On Windows, the configuration of the user names the old folder.
@@ -73,7 +72,8 @@ const moveDataAfterFirstStart = async () => {
   for (let start = 1; start <= 2; start++) assert.match(await workIn(moved), /لم يُعثر على بيانات المنشأة/)
   cpSync(join(original, 'data'), join(moved, 'data'), { recursive: true })
   rmSync(original, { recursive: true })
-}
+  assert.equal(await workIn(moved, { adds: 'b' }), 'a b')
+})
 
 it('a program works with its own data, wherever its folder is moved or copied, also after a restore', async () => {
   const saved = join(home, `saved ${round}.qvlt`)
@@ -84,11 +84,6 @@ it('a program works with its own data, wherever its folder is moved or copied, a
   cpSync(moved, original, { recursive: true })
   assert.equal(await workIn(original, { adds: 'e' }), 'a c d e')
   assert.equal(await workIn(moved), 'a c d', 'Both copies have books of their own.')
-})
-
-it('a new program folder says that it needs the data of the old one, and then works with it', async () => {
-  await moveDataAfterFirstStart()
-  assert.equal(await workIn(moved, { adds: 'b' }), 'a b')
 })
 
 it('a new program folder takes over the books in the data of the old one, which can then be deleted', async () => {
@@ -144,7 +139,7 @@ it('the data of the previous version is opened as it is, also by a copy that has
   assert.equal(await workIn(original), 'a c d')
 })
 
-it('nobody works in the copy of the company that the program itself keeps, if it no longer knows the folder of the books', async () => {
+it('a program that no longer knows the folder of the books refuses sign-ins to its own copy of the company', async () => {
   const server = await startServer({ QORVELIUM_HOME: original, QORVELIUM_DATA_DIR: '' })
   const books = join(home, `lost ${round}`)
   const form = {

@@ -15,7 +15,7 @@ import { EXPENSE_CATEGORIES, MASTER_DATA, type Step, YEARS } from './twoYears.ts
 
 const server = await startServer()
 
-/** Without the words in names of accounts that propose their lines in the financial statements. */
+/** Without `classification.ts`: by the words there, names of accounts may propose their lines in the financial statements. */
 const source = globSync('{core,src}/**/*.ts')
   .filter((file) => !/\.(test|bench|fixture)\.ts$|audit|migrations|classification/.test(file))
   .map((file) => readFileSync(file, 'utf8'))

@@ -44,8 +44,8 @@ const MAX_DELAY_KEYS = 4
 const MAX_REFUSALS = 15
 
 /**
- * No product has this code. Forms must not choose one by themselves whose code begins with it, or
- * has its separator elsewhere.
+ * No product has this code. Forms must not choose a product whose code begins with it, or has its separator
+ * elsewhere.
  */
 const UNKNOWN_CODE = '5099-12'
 const SIMILAR_CODES = ['5099-123', '509-912']

@@ -109,7 +109,7 @@ it('gives no customer control of the installation, and keeps a company suspended
   )
 })
 
-it('moves to another disk with its customers, and lets none of them work in an empty folder or in a copy', async () => {
+it('moves to another disk with its customers, and refuses them if an empty folder or a copy is open', async () => {
   const home = join(env.QORVELIUM_HOME, 'moved')
   const [moved, empty] = [join(home, 'large disk'), join(home, 'empty')]
   for (const folder of [home, empty]) mkdirSync(folder)

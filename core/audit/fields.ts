@@ -487,7 +487,6 @@ export const FIELD_MAP: Dictionary = dictionary({
   path: 'المسار',
   steps: 'عدد الخطوات',
   worked_at: 'وقت آخر عمل',
-  action_id: 'آخر إجراء',
   work_period_id: 'فترة العمل',
 
   // Shifts, attendance and leave

@@ -106,7 +106,8 @@ export function copySession(token: string): void {
 
 /**
  * Platform administrators are left out, because the platform file itself is authoritative for them. Users whom the
- * company has blocked get no password there. Otherwise `addUsersCreatedBySupport` would readmit them to older books.
+ * company has blocked get no password there. Otherwise `addUsersCreatedBySupport` would readmit them once older books are
+ * opened.
  */
 function copyUsers(file: Db, companyId: string): void {
   const users = db.all<Row & { id: string }>(

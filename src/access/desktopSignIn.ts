@@ -56,13 +56,9 @@ interface UserRow extends PasswordHolder {
  * Like `authenticateDesktopUser`, but derives the keys for the password in the background, so that other
  * requests are answered meanwhile.
  */
-export const authenticateDesktopUserInBackground = (request: DesktopSignIn): Promise<DesktopSession> =>
-  withKeysOf(request, () => authenticateDesktopUser(request))
-
-/** Runs `work`, which tests the password of a sign-in, after its keys were derived in the background. */
-export function withKeysOf<T>(request: DesktopSignIn, work: () => T): Promise<T> {
+export function authenticateDesktopUserInBackground(request: DesktopSignIn): Promise<DesktopSession> {
   const hashes = passwordHashesAt(normalizeLogin(request.companyEmail), normalizeLogin(request.username))
-  return withKeys(request.password, hashes, work, {
+  return withKeys(request.password, hashes, () => authenticateDesktopUser(request), {
     from: request.clientIp,
     assertAllowed: () => requireSignInUser(request),
   })
@@ -70,9 +66,13 @@ export function withKeysOf<T>(request: DesktopSignIn, work: () => T): Promise<T>
 
 /** Signs in a user who also names his company, so that no user of the same name elsewhere can be meant. */
 export function authenticateDesktopUser(request: DesktopSignIn): DesktopSession {
-  const { company, account } = verifiedUser(request)
-  const { row: user } = account
+  const { company, account } = requireSignInUser(request)
+  assertPassword(account, request.password, (left) => {
+    recordWrongPassword(request.clientIp)
+    return refusal('INVALID_PASSWORD', `${WRONG_CREDENTIALS} (متبقي ${left} محاولات قبل قفل الحساب)`)
+  })
   recordSignIn(account)
+  const { row: user } = account
   if (user.status !== 'ACTIVE') throw new Refusal('تم إيقاف حساب هذا المستخدم. يرجى مراجعة مسؤول الشركة.')
 
   const { token } = openSession({
@@ -86,23 +86,8 @@ export function authenticateDesktopUser(request: DesktopSignIn): DesktopSession 
   return answerFor(token, company, getUserSessionDetails(user.id) as SessionDetails)
 }
 
-interface CompanyUser {
-  company: Company
-  account: Account<UserRow>
-}
-
-/** Finds the user to whom the password belongs. */
-export function verifiedUser(request: DesktopSignIn): CompanyUser {
-  const found = requireSignInUser(request)
-  assertPassword(found.account, request.password, (left) => {
-    recordWrongPassword(request.clientIp)
-    return refusal('INVALID_PASSWORD', `${WRONG_CREDENTIALS} (متبقي ${left} محاولات قبل قفل الحساب)`)
-  })
-  return found
-}
-
 /** Finds the user whose password is to be tested. Throws if he is refused regardless of the password. */
-function requireSignInUser(request: DesktopSignIn): CompanyUser {
+function requireSignInUser(request: DesktopSignIn): { company: Company; account: Account<UserRow> } {
   const companyName = normalizeLogin(request.companyEmail)
   const userName = normalizeLogin(request.username)
   const { password } = request

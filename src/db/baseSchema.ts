@@ -235,8 +235,8 @@ export const BASE_TABLES: readonly Table[] = [
       'idx_audit_user (user_id, created_at)',
     ],
   },
-  // In the program's own file: the database with the books of each company (`foldersWithBooks`). Only earlier versions use the
-  // last three columns, so they are needed as long as users may go back to one.
+  // In the program's own file: the database with the books of each company (`foldersWithBooks`). Only earlier versions write
+  // the last three columns.
   {
     name: 'latest_books',
     columns: `company_id TEXT PRIMARY KEY REFERENCES companies(id) ON DELETE CASCADE,

@@ -217,15 +217,22 @@ function restrictToOwner(path: string, mode: number): void {
 }
 
 /**
- * The company's file is in the folder that `QORVELIUM_DATA_DIR` names, or else `config.json`, or else in the default one
- * (`getDataPath`). Once a company works here, that folder must have a database: what users entered in another one would be
- * missing in their books.
+ * The company's file is in the first of these folders that applies (`getDataPath`):
+ *
+ * 1. the one that `QORVELIUM_DATA_DIR` names
+ * 2. the one that `config.json` names since the setup. Inside the program's folder, it moves with the program
+ * 3. the usual folder for data, if it has a database
+ * 4. the program's own `data`
+ *
+ * If the data was moved out of that folder, its notice leads to the new one. Once a company works here, a missing file is an
+ * error: what users entered in another one would be missing in their books.
  */
 function findActiveDbPath(): string {
   const file = companyDbPath(dataConfigService.getDataPath())
-  if (statOf(file)?.size || !hasCompany()) return normalizedDbPath(file)
-  const message = `There is no database at "${file}". Connect that drive, or move the data there, and start again.`
   // A crash can leave an empty file, which SQLite would accept as a new database.
+  const isThere = Boolean(statOf(file)?.size)
+  if (isThere || !hasCompany()) return normalizedDbPath(file)
+  const message = `There is no database at "${file}". Connect that drive, or move the data there, and start again.`
   throw Object.assign(new Error(message), { code: 'SQLITE_NOTADB' })
 }
 

@@ -53,7 +53,7 @@ export const NEW_FOLDER_LABEL = 'الموقع الجديد النشط: '
 
 const WINDOWS_DATA_DIR = 'D:\\QORVELIUM Data'
 
-/** The folder for company data as long as none has been chosen. */
+/** The usual folder for the data of a company, which the setup proposes. */
 function getDefaultDataDir(): string {
   const { dataDir, fallbackDataDir } = appPaths()
   if (process.platform === 'win32' && !process.env.QORVELIUM_HOME) {
@@ -69,18 +69,14 @@ export function dataDirFromEnvironment(): string | undefined {
   return named ? resolve(normalizeTypedPath(named)) : undefined
 }
 
-/**
- * The folder of the companies' data: the one in `QORVELIUM_DATA_DIR`, or else in `config.json`, or else the default one. If the
- * data was moved out of that folder, this is the new one.
- */
+/** The folder of the companies' data. `findActiveDbPath` describes the order. */
 function getDataPath(): string {
   const { isConfigured, dataPath } = dataConfigService.config
-  const configured = isConfigured ? dataPath : undefined
-  return followMoves(dataDirFromEnvironment() || configured || defaultFolderInUse())
+  return followMoves(dataDirFromEnvironment() || (isConfigured && dataPath) || folderWithoutSetup())
 }
 
-/** Until the setup, the data is in the program's own folder, unless the default folder has the data of an earlier program. */
-function defaultFolderInUse(): string {
+/** The usual folder can have the data of an earlier program. */
+function folderWithoutSetup(): string {
   const folder = getDefaultDataDir()
   return companyDbFile(folder) ? folder : appPaths().dataDir
 }
@@ -112,8 +108,11 @@ function loadConfig(): DataConfig {
 }
 
 /** A folder inside that of the program has moved with it since it was recorded. */
-function currentPathOf({ dataPath = '', home = homeOfEarlierVersion(dataPath) }: DataConfig): string {
-  return home && dataPath.startsWith(home + sep) ? appPaths().home + dataPath.slice(home.length) : dataPath
+function currentPathOf({ dataPath = '', home }: DataConfig): string {
+  const oldHome = home ?? homeOfEarlierVersion(dataPath)
+  return oldHome && dataPath.startsWith(oldHome + sep)
+    ? appPaths().home + dataPath.slice(oldHome.length)
+    : dataPath
 }
 
 /**
@@ -121,9 +120,9 @@ function currentPathOf({ dataPath = '', home = homeOfEarlierVersion(dataPath) }:
  * version went on with the books of the original. They recorded their work there in `steps`.
  */
 function homeOfEarlierVersion(dataPath: string): string | undefined {
-  const isOwnFolder = basename(dataPath) === 'data' && !existsSync(join(dataPath, 'database'))
-  const hasWorkedThere = () => foldersWithBooks('steps > 0').includes(dataPath)
-  return isOwnFolder && !hasWorkedThere() ? dirname(dataPath) : undefined
+  if (basename(dataPath) !== 'data' || existsSync(join(dataPath, 'database'))) return undefined
+  const hasWorkedThere = foldersWithBooks('steps > 0').includes(dataPath)
+  return hasWorkedThere ? undefined : dirname(dataPath)
 }
 
 /** Ignores the configuration of another computer, from which the program's folder was copied without the data. */

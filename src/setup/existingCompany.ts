@@ -1,12 +1,10 @@
 /** Finds out whose books a folder contains, before the server opens it. */
-import { existsSync } from 'node:fs'
-import { join, resolve } from 'node:path'
+import { resolve } from 'node:path'
 import { isolateLeftToRight } from '../../core/text.ts'
 import { HAS_BOOKS } from '../access/companyCopies.ts'
 import { REGISTERED_COMPANY } from '../access/signIn.ts'
 import type { Company } from '../access/types.ts'
 import { Connection } from '../db/connection.ts'
-import { DEFAULT_DB_PATH } from '../db/connections.ts'
 import { companyDbFile } from '../db/dataLocation.ts'
 import { assertNotNewer } from '../db/migrations/engine.ts'
 import { hasTable } from '../db/schema.ts'
@@ -71,10 +69,3 @@ export function assertNotInUse(named: unknown): void {
     { status: 409, code: 'COMPANY_EXISTS_IN_PATH' },
   )
 }
-
-/** The companies in the open file that only have a record there, because their books are elsewhere. */
-export const WITHOUT_BOOKS = `SELECT id FROM companies c WHERE id <> 'system' AND NOT ${HAS_BOOKS}`
-
-/** Whether a folder is the `data` of this program, or lies beside another one, with which users may delete it. */
-export const isProgramFolder = (folder: string): boolean =>
-  companyDbFile(folder) === DEFAULT_DB_PATH || existsSync(join(folder, '..', 'src', 'server.ts'))

@@ -1,14 +1,16 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
 import { assertCompanyOpen } from '../access/companies.ts'
-import { addUsersCreatedBySupport } from '../access/companyCopies.ts'
+import { addUsersCreatedBySupport, HAS_BOOKS } from '../access/companyCopies.ts'
 import type { Company } from '../access/types.ts'
 import { deleteCompanies } from '../db/companyDeletion.ts'
 import { DEFAULT_DB_PATH, db } from '../db/connections.ts'
-import { companyDbPath } from '../db/dataLocation.ts'
+import { companyDbFile, companyDbPath } from '../db/dataLocation.ts'
 import { replaceCompanyDatabase } from '../db/exchange.ts'
 import { migrateDataDirectory } from '../db/relocation.ts'
 import { runSeed } from '../db/seed.ts'
 import type { RequestData } from '../http/requestFields.ts'
-import { companyToOpen, isProgramFolder, WITHOUT_BOOKS } from './existingCompany.ts'
+import { companyToOpen } from './existingCompany.ts'
 import { folderRefusal, isInUse, proposedFolder } from './folder.ts'
 import { type Caller, recordOf } from './requests.ts'
 import { restoreServerOnFailure } from './restoreServerOnFailure.ts'
@@ -24,8 +26,7 @@ export function reopenCompany(sent: RequestData, caller: Caller): ResumeResult {
   const { folder, company: known } = companyToOpen(recordOf(sent.storage).dataPath)
   return restoreServerOnFailure(() => {
     const mustMoveOut = isProgramFolder(folder) && !isInUse(folder)
-    // Sessions in the program's own file are kept, because those of platform administrators are among them.
-    const company = switchTo(folder, known.id, { keepsSessions: companyDbPath(folder) === DEFAULT_DB_PATH })
+    const company = switchTo(folder, known.id)
     assertCompanyOpen(company)
     addUsersCreatedBySupport(company.id)
     const administrator = authenticateFor(company, recordOf(sent.admin))
@@ -33,8 +34,14 @@ export function reopenCompany(sent: RequestData, caller: Caller): ResumeResult {
   })
 }
 
-function switchTo(folder: string, companyId: string, options?: { keepsSessions: boolean }): Company {
-  replaceCompanyDatabase(() => db.switchPath(companyDbPath(folder)), options)
+/** Whether a folder is the `data` of this program, or lies beside another one, with which users may delete it. */
+const isProgramFolder = (folder: string): boolean =>
+  companyDbFile(folder) === DEFAULT_DB_PATH || existsSync(join(folder, '..', 'src', 'server.ts'))
+
+function switchTo(folder: string, companyId: string): Company {
+  const file = companyDbPath(folder)
+  // Sessions in the program's own file are kept, because those of platform administrators are among them.
+  replaceCompanyDatabase(() => db.switchPath(file), { keepsSessions: file === DEFAULT_DB_PATH })
   runSeed()
   const company = db.get<Company>('SELECT * FROM companies WHERE id = ?', companyId)
   if (!company) throw folderRefusal('لا توجد بيانات المنشأة في هذا المجلد.')
@@ -47,9 +54,12 @@ function switchTo(folder: string, companyId: string, options?: { keepsSessions: 
  */
 function moveOut(): string {
   const { newPath } = migrateDataDirectory(proposedFolder())
+  const records = db.all<{ id: string }>(
+    `SELECT id FROM companies c WHERE id <> 'system' AND NOT ${HAS_BOOKS}`,
+  )
   deleteCompanies(
     db,
-    db.all<{ id: string }>(WITHOUT_BOOKS).map(({ id }) => id),
+    records.map(({ id }) => id),
   )
   return newPath
 }

@@ -857,7 +857,7 @@ describe('a picker', () => {
     await waitForValue(seenNow, ['c9', 'c2'])
   })
 
-  it('chooses only unambiguous matches by the Enter key, and does not report a confirmed choice again', async () => {
+  it('chooses the only match by the Enter key, or the first one if set so, and does not report a confirmed choice again', async () => {
     await page.evaluate((rows) => {
       const more = [
         { id: 'c4', name: 'أمل', code: '1021', numbers: ['0500'], figures: '103.00' },
@@ -866,12 +866,12 @@ describe('a picker', () => {
         { id: 'c6', name: 'محمد احمد', code: '202', figures: 'الرصيد: -EGP\u00a06.00' },
         ...rows,
       ]
-      for (const takesBest of [false, true]) {
-        const id = takesBest ? 'best' : 'customer'
+      for (const takesFirst of [false, true]) {
+        const id = takesFirst ? 'first' : 'customer'
         const settings = { id, rows: more, show: (row: (typeof more)[number]) => row }
         const { element } = kit.createPicker({
           ...settings,
-          takesFirst: takesBest,
+          takesFirst,
           onChoose: (row) => seen.push(row?.id),
         })
         document.querySelector('main')?.append(element)
@@ -896,23 +896,23 @@ describe('a picker', () => {
       هدى: 'مؤسسة الهدى',
     }
     for (const [text, value] of Object.entries(cases)) assert.equal(await enter(text), value, text)
-    assert.equal(await enter('الامل', '#best'), 'الأمل الجديد')
+    assert.equal(await enter('الامل', '#first'), 'الأمل الجديد')
     // Two people have this name or number.
     for (const typed of ['محمد', 'محمد احمد', '0700']) {
       assert.equal(await enter(typed), typed)
-      assert.equal(await enter(typed, '#best'), 'محمد أحمد')
+      assert.equal(await enter(typed, '#first'), 'محمد أحمد')
     }
-    assert.equal(await enter('202', '#best'), 'محمد احمد')
+    assert.equal(await enter('202', '#first'), 'محمد احمد')
     // The minus sign stays in front of the amount.
-    await page.fill('#best', '202')
-    await page.locator('#best-list bdi', { hasText: /^-EGP\s6\.00$/ }).waitFor()
-    await page.press('#best', 'Escape')
+    await page.fill('#first', '202')
+    await page.locator('#first-list bdi', { hasText: /^-EGP\s6\.00$/ }).waitFor()
+    await page.press('#first', 'Escape')
 
     await page.evaluate(() => void seen.splice(0))
-    await page.click('#best')
-    await page.locator('#best-list [aria-selected=true]').waitFor()
+    await page.click('#first')
+    await page.locator('#first-list [aria-selected=true]').waitFor()
     await page.keyboard.press('Enter')
-    await waitForValue(() => page.locator('#best-list').isVisible(), false)
+    await waitForValue(() => page.locator('#first-list').isVisible(), false)
     await waitForValue(seenNow, [])
   })
 

@@ -80,7 +80,7 @@ export interface Taken {
 }
 
 /** How a picker differs from others in what the Enter key takes. */
-export interface TakingRule {
+interface TakingRule {
   /** Whether the first of several rows is taken, instead of only a single one. */
   takesFirst?: boolean
   /** Whether a part of a code is enough, such as the end of a telephone number. */

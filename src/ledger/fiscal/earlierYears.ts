@@ -55,8 +55,8 @@ const netDebit = ({ debit, credit } = NONE): number => debit - credit
  * Balances of customers and suppliers from earlier years that this year's opening entries leave out. Parties
  * without such a balance are missing.
  */
-export function balancesNotBroughtForward(year: FiscalYear, accountIds?: readonly string[]): PartnerBalances {
-  const moved = movementsNotBroughtForward(year, accountIds)
+export function balancesNotBroughtForward(year: FiscalYear): PartnerBalances {
+  const moved = movementsNotBroughtForward(year)
   return partnerBalances(year.company_id, moved, [...moved.keys()])
 }
 
