@@ -25,11 +25,11 @@ import { drawTitleBar } from './parts/titleBar.ts'
 const LEAVE_DELAY_MS = 800
 
 /**
- * The program starts a server on every computer. A company that is set up on the second one of an office would be
- * apart from the real books.
+ * The program starts a server on every computer, and knows no company after it was unpacked into a new folder. A second
+ * company that is set up there would be apart from the real books.
  */
-const ifElsewhere = (): string =>
-  `إن كانت بيانات شركتك على جهاز آخر، فلا تبدأ الإعداد هنا: ${
+const ifCompanyExists = (): string =>
+  `إن كان مجلد بيانات شركتك على هذا الجهاز، فافتحه في المعالج. وإن كانت على جهاز آخر، فلا تبدأ الإعداد هنا: ${
     bridge()?.isDesktop
       ? 'اربط هذا الجهاز به من "إعدادات الشبكة المحلية".'
       : 'افتح عنوان ذلك الجهاز في المتصفح، وتجده عليه في "إعدادات الشبكة المحلية".'
@@ -122,14 +122,14 @@ function describeSetup({ isConfigured, company, companyCount, maySetUp = true }:
     byId('setupLabel').textContent = 'معالج إعداد منشأة جديدة (مسار مستقل)'
   } else {
     byId('setupText').textContent =
-      `مرحباً بك! لم يتم تسجيل أي شركة على هذا الجهاز بعد. ابدأ بإعداد شركتك، ولن يستغرق ذلك سوى دقائق. ${ifElsewhere()}`
+      `مرحباً بك! لم يتم تسجيل أي شركة على هذا الجهاز بعد. ابدأ بإعداد شركتك. ${ifCompanyExists()}`
   }
 }
 
 async function handleDesktopLogin(credentials: Credentials): Promise<void> {
   if ((await readStatus())?.isConfigured === false)
     return showAlert(
-      `لم يتم تسجيل أي شركة في النظام حتى الآن. يرجى الضغط على "ابدأ معالج إعداد الشركة" أدناه للبدء. ${ifElsewhere()}`,
+      `لم يتم تسجيل أي شركة في النظام حتى الآن. يرجى الضغط على "ابدأ معالج إعداد الشركة" أدناه للبدء. ${ifCompanyExists()}`,
       'warning',
     )
   const answer = await signIn(credentials)

@@ -58,10 +58,10 @@ test('a new installation is set up in a configured folder, and its administrator
   const folder = join(home, 'books')
   const { url } = await startServer({ QORVELIUM_HOME: home, QORVELIUM_DATA_DIR: folder })
   const page = await openPage(`${url}/desktop-login`)
-  // Users whose company is on another computer must not set up a second one here.
+  // Users whose company is in another folder or on another computer must not set up a second one here.
   for (const field of ['#companyEmail', '#username', '#password']) await page.locator(field).fill(EMAIL)
   await page.getByRole('button', { name: 'تسجيل الدخول' }).click()
-  await page.locator('.alert', { hasText: 'على جهاز آخر، فلا تبدأ الإعداد هنا' }).waitFor()
+  await page.locator('.alert', { hasText: /فافتحه في المعالج.*على جهاز آخر، فلا تبدأ الإعداد هنا/ }).waitFor()
   await page.getByRole('button', { name: 'ابدأ معالج إعداد الشركة' }).click()
   await fillWizard(page)
   await waitForValue(
