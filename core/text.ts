@@ -69,9 +69,9 @@ export const withoutDirectionMarks = (text: string): string => text.replace(DIRE
  * database offers it as the SQL function `folded`.
  */
 export const normalizeArabic = (value: unknown): string =>
-  normalizeWords(value).replace(/(?<=\d) (?=[\d\u0621-\u064A])/g, '')
+  normalizeWords(value).replace(/(?<=\d) (?=\d)/g, '')
 
-/** Normalizes a text, but keeps the blanks at numbers. */
+/** Normalizes a text, but keeps the blanks between numbers. */
 export function normalizeWords(value: unknown): string {
   return latinDigits(withoutDirectionMarks(String(value ?? '')))
     .toLowerCase()
@@ -81,6 +81,7 @@ export function normalizeWords(value: unknown): string {
     .replace(/ؤ/g, 'و')
     .replace(/ة/g, 'ه')
     .replace(/\s+/g, ' ')
+    .replace(/(?<=\d) (?=[\u0621-\u064A])/g, '')
     .trim()
 }
 

@@ -47,8 +47,11 @@ const bareCode = (code: string): string => code.replace(/[ ./_-]/g, '')
 export const comparedText = (text: unknown): string =>
   /\p{L}/u.test(String(text)) ? normalizeWords(text) : normalizeArabic(text)
 
+/** The words of a compared text. It has no blank between a number and its Arabic unit. */
+const wordsIn = (text: string): string[] => text.split(/ |(?<=\d)(?=[ء-ي])/)
+
 /** The normalised words of a search. */
-export const searchWords = (query: string): string[] => comparedText(query).split(' ').filter(Boolean)
+export const searchWords = (query: string): string[] => wordsIn(comparedText(query)).filter(Boolean)
 
 /** Numbers, models and sizes, such as "42", "1.5", "A05" and "XL". The unit of a number is not part of it. */
 const sizesIn = (text: string): readonly string[] =>
@@ -67,7 +70,7 @@ export function matchRank({ name, codes, bareCodes, all }: Comparable, typed: st
   const texts = [name, ...codes, ...bareCodes]
   if (texts.includes(typed)) return 0
   if (texts.some((text) => text.startsWith(typed))) return 1
-  if (!typed.split(' ').every((word) => all.includes(word))) return null
+  if (!wordsIn(typed).every((word) => all.includes(word))) return null
   return name.includes(typed) ? 2 : 3
 }
 
