@@ -897,11 +897,11 @@ describe('a picker', () => {
     }
     for (const [text, value] of Object.entries(cases)) assert.equal(await enter(text), value, text)
     assert.equal(await enter('الامل', '#first'), 'الأمل الجديد')
+    assert.equal(await enter('محمد'), 'محمد')
+    assert.equal(await enter('محمد', '#first'), 'محمد أحمد')
     // Two people have this name or number.
-    for (const typed of ['محمد', 'محمد احمد', '0700']) {
-      assert.equal(await enter(typed), typed)
-      assert.equal(await enter(typed, '#first'), 'محمد أحمد')
-    }
+    for (const typed of ['محمد احمد', '0700'])
+      for (const field of ['#customer', '#first']) assert.equal(await enter(typed, field), typed)
     assert.equal(await enter('202', '#first'), 'محمد احمد')
     // The minus sign stays in front of the amount.
     await page.fill('#first', '202')

@@ -92,7 +92,8 @@ interface TakingRule {
 
 /**
  * The Enter key takes the row with exactly the typed code, else the one with exactly the typed name, else the first or only one
- * that has each typed number and size whole: "4" is neither "42" nor "4.5", and "L" is not "XL".
+ * that has each typed number and size whole: "4" is neither "42" nor "4.5", and "L" is not "XL". If several rows have exactly
+ * this code or name, the user has to choose.
  */
 export function takenRow(
   rows: readonly Comparable[],
@@ -107,7 +108,8 @@ export function takenRow(
   }
   const by = matches.code.length > 0 ? 'code' : matches.name.length > 0 ? 'name' : 'words'
   const [first, second] = matches[by]
-  return { position: first && (takesFirst || !second) ? rows.indexOf(first) : -1, by }
+  const isTaken = first && (!second || (takesFirst && by === 'words'))
+  return { position: isTaken ? rows.indexOf(first) : -1, by }
 }
 
 /** A text in which the matches of the words are marked, regardless of their spelling. */

@@ -588,7 +588,7 @@ it("proposes a payment less the customer's credit, and voids payments as the dia
   assertBooksAgree('after voiding invoices with payments')
 })
 
-it('pays the supplier account of a company that is also a customer', async () => {
+it('offers the supplier account of a company that is also a customer first in a payment', async () => {
   for (const path of ['customers', 'suppliers'])
     assert.ok((await server.api('POST', `tenant/${path}`, { name: 'شركة النور' })).success)
   for (const [open, group] of [
@@ -598,7 +598,8 @@ it('pays the supplier account of a company that is also a customer', async () =>
     await page.evaluate(`void erpModules.${open}()`)
     const account = page.locator('#pmt-account-search-input')
     await account.fill('شركة النور')
-    await account.press('Enter')
+    // Two accounts have this name. The Enter key alone chooses neither.
+    for (const key of ['Enter', 'ArrowDown', 'Enter']) await account.press(key)
     await waitForValue(() => account.inputValue(), new RegExp(`^${group}\\d+ - شركة النور`))
     await page.evaluate(() => closeModal(true))
   }
