@@ -120,7 +120,8 @@ function currentPathOf({ dataPath = '', home }: DataConfig): string {
  * version went on with the books of the original. They recorded their work there in `steps`.
  */
 function homeOfEarlierVersion(dataPath: string): string | undefined {
-  if (basename(dataPath) !== 'data' || existsSync(join(dataPath, 'database'))) return undefined
+  if (basename(dataPath) !== 'data' || existsSync(join(dataPath, 'database', 'qorvelium.db')))
+    return undefined
   const hasWorkedThere = foldersWithBooks('steps > 0').includes(dataPath)
   return hasWorkedThere ? undefined : dirname(dataPath)
 }
