@@ -258,7 +258,7 @@ describe('correcting a record', () => {
 })
 
 describe('several records', () => {
-  it('are imported one by one, with a report of the refused ones', async () => {
+  it('are imported together, with a report of the refused ones', () => {
     const entries = [
       { employee_code: ' mona ', check_in: '09:00', log_id: 77 },
       { employee_code: 'nobody' },
@@ -270,7 +270,7 @@ describe('several records', () => {
     const { req, res } = ctx
     const request = new Ctx({ req, res, path: '/', body: entries })
     request.session = ctx.session
-    const { imported, skipped, importedCount } = await importAttendanceExternalBatch(request)
+    const { imported, skipped, importedCount } = importAttendanceExternalBatch(request)
     assert.equal(importedCount, 2)
     assert.deepEqual(
       imported.map(({ status, device_reference }) => [status, device_reference]),
@@ -285,9 +285,20 @@ describe('several records', () => {
       [errors[0], errors[2]],
       ['تعذر العثور على الموظف (nobody)', 'تعذر العثور على الموظف (-)'],
     )
-    await assert.rejects(importAttendanceExternalBatch(ctx), {
-      message: 'لا توجد سجلات حضور في دفعة الاستيراد.',
-    })
+    refused(() => importAttendanceExternalBatch(ctx), 'لا توجد سجلات حضور في دفعة الاستيراد.')
+  })
+
+  it('are not imported in part if the database fails', () => {
+    db.exec(`CREATE TEMP TRIGGER full BEFORE INSERT ON attendance_records WHEN NEW.employee_id = 'omar'
+      BEGIN SELECT RAISE(ABORT, 'The disk is full'); END`)
+    const records = ['mona', 'omar'].map((employee_id) => ({
+      employee_id,
+      check_in: '09:00',
+      attendance_date: SUNDAY,
+    }))
+    refused(() => importAttendanceExternalBatch(ctxOf(undefined, { records })), 'The disk is full')
+    db.exec('DROP TRIGGER full')
+    assert.deepEqual(getAttendanceRecords(ctx, {}), [])
   })
 
   it('accept additional fields from external systems', async () => {

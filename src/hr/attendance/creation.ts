@@ -13,7 +13,6 @@ import { requireOwned } from '../../db/owned.ts'
 import type { Ctx } from '../../http/context.ts'
 import { Refusal } from '../../http/refusal.ts'
 import type { RequestData } from '../../http/requestFields.ts'
-import { inTurns } from '../../http/turns.ts'
 import { checkHrPermission } from '../access.ts'
 import { nextCode } from '../codes.ts'
 import { companyNow } from '../requests.ts'
@@ -209,24 +208,23 @@ export const historyFigures = (figures: Omit<DayFigures, 'scheduled_start' | 'sc
   overtime_minutes: figures.overtime_minutes,
 })
 
-/**
- * Imports records from another system. Each one is saved separately; refused ones are returned with the
- * reason.
- */
-export async function importAttendanceExternalBatch(ctx: Ctx) {
+/** Imports records from another system in one transaction. Refused ones are left out and returned with the reason. */
+export function importAttendanceExternalBatch(ctx: Ctx) {
   checkHrPermission(ctx, 'createAttendanceRecord')
   const entries = ctx.bodyList ?? (Array.isArray(ctx.body.records) ? ctx.body.records : [])
   if (entries.length === 0) throw new Refusal('لا توجد سجلات حضور في دفعة الاستيراد.')
   const imported: AttendanceWithHistory[] = []
   const skipped: { item: unknown; error: string }[] = []
-  for await (const item of inTurns(entries)) {
-    try {
-      imported.push(importEntry(ctx, item && typeof item === 'object' ? item : {}))
-    } catch (error) {
-      if (!(error instanceof Refusal)) throw error
-      skipped.push({ item, error: error.message })
+  db.commitTogether(() => {
+    for (const item of entries) {
+      try {
+        imported.push(importEntry(ctx, item && typeof item === 'object' ? item : {}))
+      } catch (error) {
+        if (!(error instanceof Refusal)) throw error
+        skipped.push({ item, error: error.message })
+      }
     }
-  }
+  })
   return { importedCount: imported.length, skippedCount: skipped.length, imported, skipped }
 }
 
