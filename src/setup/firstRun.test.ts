@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import fs, { copyFileSync, mkdirSync, rmSync, writeFileSync } from 'node:fs'
+import fs, { copyFileSync, mkdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { beforeEach, describe, it } from 'node:test'
 import { ADMIN, COMPANY, PASSWORD } from '../../tests/company.ts'
@@ -14,7 +14,7 @@ import { completeFirstRun } from './firstRun.ts'
 import { getSetupStatus } from './status.ts'
 
 const CALLER = { ipAddress: '10.0.0.7', userAgent: 'test' }
-const { home, configFile } = appPaths()
+const { home, dataDir, configFile } = appPaths()
 const folder = (name: string) => join(home, name)
 
 const ADMIN_FORM = { fullName: ' منى فهمي ', username: ' Mona ', password: 'Ofoq-2026' }
@@ -111,6 +111,12 @@ describe('a first run', () => {
     assert.deepEqual([config.isConfigured, config.activeCompanyId], [true, company.id])
     assert.equal(companyDbFile(String(config.dataPath)), db.getActivePath())
     assert.ok(centralDb.get('SELECT 1 FROM sessions WHERE token = ? AND company_id = ?', token, company.id))
+  })
+
+  it("records the program's own folder by its usual path, so that it is found after a move of the program", () => {
+    symlinkSync(home, folder('link'), 'junction')
+    run('link/data', { force: true })
+    assert.equal(dataConfigService.loadConfig().dataPath, dataDir)
   })
 
   const refusals: [string, object, RegExp][] = [

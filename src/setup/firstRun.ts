@@ -52,7 +52,7 @@ function setUp(form: FirstRunForm, { dataPath, force }: SetupTarget, caller: Cal
 
   const company = db.get<Company>('SELECT * FROM companies WHERE id = ?', companyId) as Company
   const administrator = db.get<SessionUser>('SELECT * FROM users WHERE id = ?', userId) as SessionUser
-  const completed = completeSetup({ company, administrator, dataPath }, caller)
+  const completed = completeSetup({ company, administrator }, caller)
   logAudit({
     companyId,
     userId,

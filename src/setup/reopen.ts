@@ -30,7 +30,8 @@ export function reopenCompany(sent: RequestData, caller: Caller): ResumeResult {
     assertCompanyOpen(company)
     addUsersCreatedBySupport(company.id)
     const administrator = authenticateFor(company, recordOf(sent.admin))
-    return completeResume({ company, administrator, dataPath: mustMoveOut ? moveOut() : folder }, caller)
+    if (mustMoveOut) moveOut()
+    return completeResume({ company, administrator }, caller)
   })
 }
 
@@ -52,8 +53,8 @@ function switchTo(folder: string, companyId: string): Company {
  * Moves the books from a program's own file into a folder of their own. Another program may be deleted with its data. The file
  * also has a record of every other company for which the program has worked, whose users would find empty books there.
  */
-function moveOut(): string {
-  const { newPath } = migrateDataDirectory(proposedFolder())
+function moveOut(): void {
+  migrateDataDirectory(proposedFolder())
   const records = db.all<{ id: string }>(
     `SELECT id FROM companies c WHERE id <> 'system' AND NOT ${HAS_BOOKS}`,
   )
@@ -61,5 +62,4 @@ function moveOut(): string {
     db,
     records.map(({ id }) => id),
   )
-  return newPath
 }

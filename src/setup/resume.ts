@@ -3,7 +3,6 @@ import { isOnlyCopy } from '../access/companyCopies.ts'
 import type { Company } from '../access/types.ts'
 import { newRowId } from '../db/codes.ts'
 import { db } from '../db/connections.ts'
-import { dataConfigService } from '../db/dataLocation.ts'
 import { ensureRolesAndPermissions } from '../db/permissions.ts'
 import { Refusal } from '../http/refusal.ts'
 import type { RequestData } from '../http/requestFields.ts'
@@ -31,7 +30,7 @@ export function resumeExistingSetup(sent: RequestData, caller: Caller, missingSt
     throw new Refusal('بيانات المنشأة في مجلد آخر. اختر "فتح منشأة موجودة من مجلدها".')
 
   const administrator = authenticateFor(company, recordOf(sent.admin))
-  return completeResume({ company, administrator, dataPath: dataConfigService.getDataPath() }, caller)
+  return completeResume({ company, administrator }, caller)
 }
 
 /** Finds the administrator of the company or the platform to whom the entered name and password belong. */
