@@ -175,14 +175,16 @@ describe('request bodies', () => {
   it('are processed one by one per connection, and pipelining many requests closes it', async () => {
     const asked = async (request: string, count: number) => {
       const { hostname, port } = new URL(server.url)
+      // Closing a connection whose requests are not all read resets it.
       const socket = connect(Number(port), hostname).on('error', () => {})
-      socket.write(request.repeat(count))
       let text = ''
       const answers = () => text.match(/HTTP\/1.1 \d/g)?.length ?? 0
-      for await (const part of socket.setEncoding('utf8')) {
+      socket.setEncoding('utf8').on('data', (part) => {
         text += part
-        if (answers() === count) break
-      }
+        if (answers() === count) socket.destroy()
+      })
+      socket.write(request.repeat(count))
+      await new Promise((closed) => socket.on('close', closed))
       return answers()
     }
     for (const request of [
