@@ -43,7 +43,8 @@ function findByName(administrators: readonly Account<Administrator>[], { usernam
   if (!name && !address) return administrators[0]
   const has = (column: 'username' | 'email', value: string) =>
     value ? administrators.find(({ row }) => normalizeLogin(row[column]) === value) : undefined
-  return has('username', name) ?? has('email', address)
+  // As at the sign-in, a user can enter his mail address as his name.
+  return has('username', name) ?? has('email', address || name)
 }
 
 /** The oldest one comes first. */
