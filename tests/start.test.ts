@@ -6,6 +6,7 @@ import { it } from 'node:test'
 import { explainFailedStart } from '../src/backup/failedStart.ts'
 import { Connection } from '../src/db/connection.ts'
 import { db } from '../src/db/connections.ts'
+import { MOVED_NOTICE } from '../src/db/dataLocation.ts'
 import { recordedVersion } from '../src/db/migrations/engine.ts'
 import { appPaths } from '../src/db/paths.ts'
 import { replaceFs } from './files.ts'
@@ -37,7 +38,9 @@ async function readFailurePage(env: Record<string, string>): Promise<string> {
 it('shows where missing or damaged books should be, and how to restore a backup', async () => {
   const folder = join(home, 'books')
   const env = { QORVELIUM_HOME: homeFor(folder) }
+  writeFileSync(join(env.QORVELIUM_HOME, 'data', MOVED_NOTICE), '')
   const missing = await readFailurePage(env)
+  assert.ok(!missing.includes(MOVED_NOTICE), 'Without the notice, the old copy beside it would be opened.')
   const file = join(folder, 'database', 'qorvelium.db')
   for (const told of ['لم يُعثر على بيانات المنشأة', file, 'config.json', 'first-run', 'فتح منشأة موجودة'])
     assert.ok(missing.replaceAll('&amp;', '&').includes(told), told)

@@ -100,20 +100,20 @@ function fileOnFullestDisk(companyFile: string): string {
   return freeBytes(platformDb) < freeBytes(companyFile) ? platformDb : companyFile
 }
 
-const DISK_FULL =
-  'لا توجد مساحة كافية على القرص الذي عليه قاعدة البيانات. أخلِ مساحة عليه، ثم شغّل البرنامج من جديد.'
+/** The failed program goes on showing its page, and a second start would only open that page again. */
+const START_AGAIN = 'ثم أغلق البرنامج نهائياً أو أعد تشغيل الجهاز، وشغّل البرنامج من جديد.'
 
-const FORBIDDEN =
-  'لا يملك حسابك على هذا الجهاز صلاحية فتح قاعدة البيانات والكتابة فيها. شغّل البرنامج من الحساب الذي أُعدّت منه المنشأة، أو امنح حسابك صلاحية التعديل على مجلدها، ثم شغّل البرنامج من جديد.'
+const DISK_FULL = `لا توجد مساحة كافية على القرص الذي عليه قاعدة البيانات. أخلِ مساحة عليه، ${START_AGAIN}`
 
-const MISSING =
-  'لم يُعثر على بيانات المنشأة في مكانها. إن كانت على قرص غير موصول، أو نُقل مجلدها أو تغيّر اسمه، فأعِده كما كان. وإن كان البرنامج نفسه في مجلد جديد، فانقل إليه المجلد "data" من مجلده السابق. ثم شغّل البرنامج من جديد.'
+const FORBIDDEN = `لا يملك حسابك على هذا الجهاز صلاحية فتح قاعدة البيانات والكتابة فيها. شغّل البرنامج من الحساب الذي أُعدّت منه المنشأة، أو امنح حسابك صلاحية التعديل على مجلدها، ${START_AGAIN}`
+
+const MISSING = `لم يُعثر على بيانات المنشأة في مكانها. إن كانت على قرص غير موصول، أو نُقل مجلدها أو تغيّر اسمه، فأعِده كما كان. وإن كان البرنامج نفسه في مجلد جديد، فانقل إليه المجلد "data" من مجلده السابق. ${START_AGAIN}`
 
 function describeError(error: unknown): string {
   const { code = '' } = error as NodeJS.ErrnoException
   return /^SQLITE_(NOTADB|CORRUPT)/.test(code)
     ? 'قاعدة بيانات المنشأة تالفة ولا يمكن فتحها.'
-    : `تعذر فتح قاعدة بيانات المنشأة. أغلق أي برنامج آخر يستخدمها، وتأكد من إمكان الكتابة في مجلدها، ثم شغّل البرنامج من جديد. السبب: ${isolateLeftToRight(code || 'ERROR')}`
+    : `تعذر فتح قاعدة بيانات المنشأة. أغلق أي برنامج آخر يستخدمها، وتأكد من إمكان الكتابة في مجلدها، ${START_AGAIN} السبب: ${isolateLeftToRight(code || 'ERROR')}`
 }
 
 const DATA_ELSEWHERE =
@@ -124,15 +124,20 @@ const OPEN_RESTORE = 'افتح "إدارة قاعدة البيانات والن�
 
 function stepsToSetup(): string[] {
   const { configFile, sharedConfigFile, dataDir } = appPaths()
-  const notices = [dataDir, dataConfigService.getDefaultDataDir()].map((folder) => join(folder, MOVED_NOTICE))
-  const records = [...new Set([configFile, sharedConfigFile, ...notices])].filter((record) =>
-    existsSync(record),
-  )
+  const configs = [...new Set([configFile, sharedConfigFile])].filter((file) => existsSync(file))
+  // Without a configuration, the notice of the last move leads to the data, and keeps the old copy beside it closed.
+  const notice = join(dataDir, MOVED_NOTICE)
+  const isMoved = configs.length === 0 && existsSync(notice)
   return [
     ...(dataDirFromEnvironment()
       ? ['احذف متغير البيئة QORVELIUM_DATA_DIR، لأنه يحدد مجلد البيانات ويمنع اختيار غيره.']
       : []),
-    ...records.map((record) => `احذف الملف الذي يسجّل مكان البيانات: ${isolateLeftToRight(record)}`),
+    ...(isMoved
+      ? [`انقل هذه النسخة القديمة إلى مكان آخر، ولا تحذفها: ${isolateLeftToRight(companyDbPath(dataDir))}`]
+      : []),
+    ...(isMoved ? [notice] : configs).map(
+      (record) => `احذف الملف الذي يسجّل مكان البيانات: ${isolateLeftToRight(record)}`,
+    ),
     `شغّل البرنامج، وافتح ${isolateLeftToRight(`http://localhost:${process.env.PORT || 3000}/first-run`)} في المتصفح.`,
   ]
 }

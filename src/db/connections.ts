@@ -221,7 +221,7 @@ function restrictToOwner(path: string, mode: number): void {
  *
  * 1. the one that `QORVELIUM_DATA_DIR` names
  * 2. the one that `config.json` names since the setup. Inside the program's folder, it moves with the program
- * 3. the usual folder for data, if it has a database
+ * 3. on Windows, the usual folder on drive D:, if it has a database
  * 4. the program's own `data`
  *
  * If the data was moved out of that folder, its notice leads to the new one. Once a company works here, a missing file is an

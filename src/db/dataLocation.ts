@@ -53,7 +53,10 @@ export const NEW_FOLDER_LABEL = 'الموقع الجديد النشط: '
 
 const WINDOWS_DATA_DIR = 'D:\\QORVELIUM Data'
 
-/** The usual folder for the data of a company, which the setup proposes. */
+/**
+ * On Windows, the usual folder for the data of a company, if there is a drive D:. Otherwise the program's own `data`, once it
+ * exists.
+ */
 function getDefaultDataDir(): string {
   const { dataDir, fallbackDataDir } = appPaths()
   if (process.platform === 'win32' && !process.env.QORVELIUM_HOME) {
@@ -75,10 +78,10 @@ function getDataPath(): string {
   return followMoves(dataDirFromEnvironment() || (isConfigured && dataPath) || folderWithoutSetup())
 }
 
-/** The usual folder can have the data of an earlier program. */
+/** The usual folder can have the data of an earlier program, or a notice that leads there. */
 function folderWithoutSetup(): string {
   const folder = getDefaultDataDir()
-  return companyDbFile(folder) ? folder : appPaths().dataDir
+  return companyDbFile(followMoves(folder)) ? folder : appPaths().dataDir
 }
 
 function isWritable(folder: string): boolean {

@@ -6,7 +6,13 @@ import {
   getSuggestedNewDataDir,
   validateTargetDirectory,
 } from '../db/dataFolder.ts'
-import { companyDbFile, companyDbPath, dataConfigService, followMoves } from '../db/dataLocation.ts'
+import {
+  companyDbFile,
+  companyDbPath,
+  dataConfigService,
+  followMoves,
+  MOVED_NOTICE,
+} from '../db/dataLocation.ts'
 import { explainFileError, normalizeTypedPath, statOf } from '../db/files.ts'
 import { appPaths } from '../db/paths.ts'
 import { Refusal } from '../http/refusal.ts'
@@ -57,7 +63,7 @@ export function usableFolder(folder: unknown): string {
   const currentFolder = followMoves(check.normalizedPath)
   if (currentFolder !== check.normalizedPath && !companyDbFile(currentFolder))
     throw folderRefusal(
-      `نُقلت بيانات هذا المجلد من قبل، وما بقي فيه نسخة قديمة. البيانات الحالية في: ${currentFolder}`,
+      `نُقلت بيانات هذا المجلد من قبل إلى: ${isolateLeftToRight(currentFolder)}، وما بقي فيه نسخة قديمة. صِل القرص إن كان مفصولاً، أو اختر المجلد الذي فيه البيانات الآن. أما إن ضاعت البيانات، أو أعدتها بنفسك إلى هذا المجلد، فاحذف منه الملف ${isolateLeftToRight(MOVED_NOTICE)} ثم أعد المحاولة.`,
     )
   return currentFolder
 }
