@@ -1,5 +1,5 @@
 import type { PermissionKey } from '../../src/db/permissionCatalogue.ts'
-import type { FormDialog, SubmitButton } from '../kit/index.ts'
+import { type FormDialog, type SubmitButton, showDialogToast } from '../kit/index.ts'
 import { hasPermission } from '../shell/session.ts'
 
 /**
@@ -13,11 +13,18 @@ export const postingButtons = (
   hasPermission(right) ? { submit: post, others: [draft] } : { submit: draft }
 
 /**
- * Prevents Enter from submitting a form that posts, because a posted document can only be reversed. The user
- * must press the button or Ctrl+Enter. `posts` tells whether the form would post with its current values.
+ * Prevents Enter from submitting a form that posts, because a posted document can only be reversed, or one whose later fields
+ * have initial values that the user has not seen yet. He must press the button or Ctrl+Enter, and is told so once.
  */
-export function preventPostingByEnter(form: HTMLFormElement, posts = () => true): void {
+export function preventPostingByEnter(form: HTMLFormElement): void {
+  let isTold = false
   form.addEventListener('keydown', (event) => {
-    if (event.key === 'Enter' && event.target instanceof HTMLInputElement && posts()) event.preventDefault()
+    const { key, target, defaultPrevented } = event
+    if (key !== 'Enter' || defaultPrevented || !(target instanceof HTMLInputElement)) return
+    // Enter moves on from there, see `kit/scans.ts`.
+    if (target.matches('[data-scanned]')) return
+    event.preventDefault()
+    if (!isTold) showDialogToast('للحفظ اضغط الزر أو Ctrl+Enter.', target)
+    isTold = true
   })
 }

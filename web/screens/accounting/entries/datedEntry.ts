@@ -53,6 +53,7 @@ async function openDatedEntry(kind: DatedKind): Promise<void> {
     ),
     onOpen: (form) => {
       preventPostingByEnter(form)
+      grid.follow(form)
       periodFields = new EntryPeriodFields(kind, calendar, form, grid, reversed?.date)
     },
     onSubmit: async (fields) => {

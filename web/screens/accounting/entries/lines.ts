@@ -94,8 +94,17 @@ export class LineGrid {
     this.watch(({ isBalanced }) => {
       submit.disabled = !isBalanced
     })
+    this.follow(form)
     this.showBalancesOf(dayField(form).value)
     onDayEntered(form, (day) => this.showBalancesOf(day))
+  }
+
+  /** Enter in the description goes on to the first line, unless the entry is complete. */
+  follow(form: HTMLFormElement): void {
+    const description = form.elements.namedItem('description') as HTMLInputElement
+    description.addEventListener('keydown', (event) => {
+      if (!entryTotals(this.read(), getDecimalPlaces()).isBalanced) this.#moveToNextLine(event)
+    })
   }
 
   /** The lines with an amount. */
@@ -165,7 +174,8 @@ export class LineGrid {
     const { key, target, defaultPrevented } = event
     if (key !== 'Enter' || defaultPrevented || !(target instanceof HTMLInputElement)) return
     event.preventDefault()
-    const next = target.closest('tr')?.nextElementSibling as HTMLTableRowElement | null
+    const line = target.closest('tr')
+    const next = line ? (line.nextElementSibling as HTMLTableRowElement | null) : this.#rows()[0]
     focusAccount(next ?? this.#addRow())
   }
 

@@ -2,7 +2,7 @@
 import { numberOrZero } from '../../../../core/numbers.ts'
 import type { Employee } from '../../../../src/hr/employees/employees.ts'
 import { getCurrencyLabelAr, getDecimalPlaces, getLocalToday, moneyText } from '../../../engines/index.ts'
-import { promptManagerPassword } from '../../../frame/index.ts'
+import { preventPostingByEnter, promptManagerPassword } from '../../../frame/index.ts'
 import {
   act,
   approvalField,
@@ -215,6 +215,8 @@ async function openAddEmployeeModal(): Promise<void> {
       ${identityFields((next.ok && next.data) || 'EMP-0001')}${placementFields(offered)}${contractFields()}${contactFields()}`,
     pickers: [offered.manager],
     submit: { label: 'حفظ الموظف وإنشاء الحساب المالي', busy: 'جاري الحفظ وإنشاء الحساب المالي...' },
+    // The fields after the name have initial values, such as a salary. Enter would save them unseen.
+    onOpen: preventPostingByEnter,
     onSubmit: (fields) => {
       const details = detailsOf(fields)
       const fault = validationError(details)

@@ -6,7 +6,7 @@ import type { WrittenBom } from '../../../../src/manufacturing/bills/maintenance
 import type { OutputUnit } from '../../../../src/manufacturing/records.ts'
 import type { ProductAnswer } from '../../../../src/stock/products/products.ts'
 import { getDecimalPlaces, moneyText } from '../../../engines/index.ts'
-import { type Consent, promptBomAdminPassword } from '../../../frame/index.ts'
+import { type Consent, preventPostingByEnter, promptBomAdminPassword } from '../../../frame/index.ts'
 import {
   callApi,
   changesTo,
@@ -111,6 +111,7 @@ async function openBomStudioModal(bomId?: string, consent?: Consent): Promise<vo
     },
     onOpen: (opened) => {
       form = opened
+      preventPostingByEnter(opened)
       drawnItems = components.read()
       components.onChange = () => showEstimate(opened, components.updateCosts(), finished?.unit)
       opened.addEventListener('input', components.onChange)

@@ -126,6 +126,7 @@ class VoucherEditor {
         return score > 0 ? -score - (ofParties.has(account.id) ? 0.5 : 0) : null
       },
       chosen: partyRow ?? null,
+      next: () => this.#input('amount'),
       onChoose: (row) => this.#chooseAccount(row),
     })
   }
@@ -168,7 +169,8 @@ class VoucherEditor {
           type: 'amount',
           required: true,
           value: this.#proposeAmount(invoice),
-          more: html`placeholder="${(0).toFixed(getDecimalPlaces())}"`,
+          // A number typed into the field of a chosen account would replace it.
+          more: html`placeholder="${(0).toFixed(getDecimalPlaces())}" ${this.#accountPicker.chosen && html`autofocus`}`,
         })}
         <p class="field-wide text-warning" id="pmt-credit-hint" role="status" hidden></p>
         <p class="field-wide text-soft" id="pmt-overpayment-hint" role="status" hidden></p>
