@@ -43,6 +43,12 @@ it('the Enter key takes an article by its whole code or name, else the first or 
   }
 })
 
+it('a number alone takes no article where it can be the quantity of the one before, except by its whole code', () => {
+  const rows = [toComparable({ name: 'طاسة مقاس 24', code: '7' })]
+  const taken = (typed: string, mayBeQuantity: boolean) => takenRow(rows, typed, { mayBeQuantity }).position
+  assert.deepEqual([taken('24', true), taken('7', true), taken('24', false)], [-1, 0, 0])
+})
+
 it('the end of a telephone number is enough for the Enter key, but a scanner takes whole codes only', () => {
   const rows = [toComparable({ name: 'شركة النور', numbers: ['010 123 4567'] })]
   const taken = ['4567', '0101234567'].map((typed) => takenRow(rows, typed, { takesPartOfCode: true }))

@@ -88,6 +88,8 @@ interface TakingRule {
   takesFirst?: boolean
   /** Whether a part of a code is enough, such as the end of a telephone number. */
   takesPartOfCode?: boolean
+  /** Whether a number alone takes no row by its size, because it can be the quantity of the row taken before. */
+  mayBeQuantity?: boolean
 }
 
 /**
@@ -98,13 +100,14 @@ interface TakingRule {
 export function takenRow(
   rows: readonly Comparable[],
   typed: string,
-  { takesFirst, takesPartOfCode }: TakingRule,
+  { takesFirst, takesPartOfCode, mayBeQuantity }: TakingRule,
 ): Taken {
   const wanted = takesPartOfCode && isCode(typed) ? [] : sizesIn(typed)
+  const isQuantity = mayBeQuantity && /^[\d.]+$/.test(typed)
   const matches = {
     code: rows.filter(({ codes }) => codes.includes(typed)),
     name: rows.filter(({ name, bareCodes }) => name === typed || bareCodes.includes(typed)),
-    words: rows.filter(({ sizes }) => wanted.every((size) => sizes.includes(size))),
+    words: isQuantity ? [] : rows.filter(({ sizes }) => wanted.every((size) => sizes.includes(size))),
   }
   const by = matches.code.length > 0 ? 'code' : matches.name.length > 0 ? 'name' : 'words'
   const [first, second] = matches[by]

@@ -71,9 +71,10 @@ export class PickerRows<T extends object> {
       .filter((match): match is { row: T; rank: number } => match.rank !== null)
       .sort((a, b) => a.rank - b.rank)
       .map(({ row }) => row)
-    const { limit, takesFirst, findCode } = this.#settings
+    const { limit, takesFirst, findCode, isEmptiedByChoice } = this.#settings
     const listed = found.slice(0, limit).map(this.#comparable, this)
-    return { rows: found, ...takenRow(listed, typed, { takesFirst, takesPartOfCode: !findCode }) }
+    const rule = { takesFirst, takesPartOfCode: !findCode, mayBeQuantity: isEmptiedByChoice }
+    return { rows: found, ...takenRow(listed, typed, rule) }
   }
 
   #rank(row: T, typed: string): number | null {

@@ -1,7 +1,7 @@
 /** How pickers offer a product: found by name, SKU or barcode. */
 import type { Product } from '../../../src/stock/products/products.ts'
 import type { PickerOption } from '../../kit/index.ts'
-import { formatProductUnit } from './units.ts'
+import { formatProductUnit, unitKey } from './units.ts'
 
 type Offered = Pick<Product, 'id' | 'name'> & Partial<Record<'sku' | 'barcode' | 'unit', string | null>>
 
@@ -11,6 +11,8 @@ export function productOption(
   figures = '',
   ...facts: (string | null | undefined)[]
 ): PickerOption {
-  const note = [barcode && `[${barcode}]`, unit && `(${formatProductUnit(unit)})`, ...facts]
-  return { id, name, code: sku, numbers: [barcode], note: note.filter(Boolean).join(' '), figures }
+  // Who searches for "تونة قطع" does not mean all that is counted in pieces.
+  const otherUnit = unitKey(unit) !== 'piece' && `(${formatProductUnit(unit)})`
+  const note = [barcode && `[${barcode}]`, otherUnit, ...facts].filter(Boolean).join(' ')
+  return { id, name, code: sku, numbers: [barcode], note, figures }
 }
