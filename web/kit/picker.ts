@@ -2,7 +2,7 @@
  * The field that searches for a record. It keeps the last choice while the user types a text to replace it.
  * `pickerSearch.ts` lists the rows for that text.
  */
-import { keepLatinNames, latinDigits, withoutDirectionMarks } from '../../core/text.ts'
+import { isolateLeftToRight, keepLatinNames, latinDigits, withoutDirectionMarks } from '../../core/text.ts'
 import { focusAndSelect } from './fields.ts'
 import { beginChoice, type FillIn } from './fillIn.ts'
 import { fieldAfter } from './focus.ts'
@@ -132,8 +132,10 @@ class Picker<T extends object> {
   }
 
   #setChoice(row: T | null, option: PickerOption | null | undefined): void {
+    // Several people or articles can have the same name.
+    const code = option?.code && !option.chosenText ? isolateLeftToRight(option.code) : null
     this.#choice = option
-      ? { row, id: option.id, text: option.chosenText ?? option.name, about: option.about }
+      ? { row, id: option.id, text: option.chosenText ?? option.name, about: option.about ?? code }
       : null
     this.#restoreChoice()
   }

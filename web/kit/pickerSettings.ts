@@ -16,7 +16,7 @@ export interface PickerOption {
   figures?: string | null
   /** The text in the field after choosing the row, if not the name. */
   chosenText?: string
-  /** Shown below the field after choosing the row. */
+  /** Shown below the field after choosing the row, if not the code. */
   about?: string | null
 }
 

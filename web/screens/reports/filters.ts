@@ -89,7 +89,7 @@ export const customerPicker = ({ customers }: FilterLists): Picker<Party> =>
     placeholder: '(كافة العملاء)',
     noMatchText: noMatchText('customers'),
     rows: customers,
-    show: (customer) => ({ ...partyOption(customer), about: null }),
+    show: partyOption,
     chosen: customers.find(({ id }) => id === reportsState().customerId),
   })
 

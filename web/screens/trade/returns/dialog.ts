@@ -124,6 +124,8 @@ class ReturnEditor {
         numbers: [row.invoice_number],
         note: row.warehouse_name,
         figures: `${moneyText(row.total_amount)} | ${row.eligibility_label}`,
+        // The form shows the date with the other facts of the invoice.
+        about: '',
       }),
       stored: this.#initialInvoiceId ? { id: this.#initialInvoiceId, name: '...' } : null,
       onChoose: (row) => {
