@@ -3,6 +3,7 @@ import { it } from 'node:test'
 import { ADMIN, COMPANY, ctxOf } from '../../../tests/harness.ts'
 import { createFiscalYear } from '../fiscal/years.ts'
 import { createJournalEntry } from '../journal/entries.ts'
+import { reverseJournalEntry } from '../journal/posting.ts'
 import { getAccountByCode } from './accounts.ts'
 import { createAccount, toggleAccountActive, updateAccount } from './maintenance.ts'
 import { choosePaymentAccount, offeredPaymentAccounts } from './paymentAccounts.ts'
@@ -25,7 +26,7 @@ const proposed = () =>
     return code
   })
 
-it('proposes the main cash box or bank account, or the first own one in use if the main one was never used', () => {
+it('proposes the main cash box or bank account, or the first own one in use if the main one is not', () => {
   seedDefaultAccounts(COMPANY)
   createFiscalYear(ctx, { name: '2026', start_date: '2026-01-01', end_date: '2026-12-31' })
   const add = (code: string, name_ar: string, category: string) =>
@@ -50,6 +51,8 @@ it('proposes the main cash box or bank account, or the first own one in use if t
       ],
     })
   for (const code of ['12100', '12101', '12102']) receive(code)
+  // A mistake that was undone is no use of the main account.
+  reverseJournalEntry(ctx, receive('121004').id)
   assert.deepEqual(proposed(), ['12100', '12101', '12101'])
   receive('121000')
   add('12103', 'بنك مصر', 'BANK')

@@ -61,18 +61,23 @@ export function choosePaymentAccount(companyId: string, method: unknown): Accoun
 const MAIN_ACCOUNTS = ['121000', '121004', '1010', '1020']
 
 /**
- * The account that is proposed for a payment method: the main cash box or bank account. If it has never been used, the first
- * of the company's own that has.
+ * The account that is proposed for a payment method: the main cash box or bank account. If it is not in use, the first of the
+ * company's own that is.
  */
 function usualAccount<One extends Account>(accounts: readonly One[], method: unknown): One | undefined {
   const ofKind = accounts.filter(({ category }) => category === paymentMethodOf(method).account)
   const main = ofKind.filter((account) => MAIN_ACCOUNTS.includes(knownCode(account)))
   const own = ofKind.filter(({ known_as }) => known_as === '')
-  return [...main, ...own].find(hasEntries) ?? main[0] ?? ofKind[0] ?? accounts[0]
+  return [...main, ...own].find(isInUse) ?? main[0] ?? ofKind[0] ?? accounts[0]
 }
 
-const hasEntries = ({ id }: Account): boolean =>
-  db.get('SELECT 1 FROM journal_lines WHERE account_id = ?', id) !== undefined
+/** Whether it has an entry that was not undone. */
+const isInUse = ({ id }: Account): boolean =>
+  db.get(
+    `SELECT 1 FROM journal_lines JOIN journal_entries entry ON entry.id = entry_id
+     WHERE account_id = ? AND entry.status = 'POSTED' AND entry.reference_type IS NOT 'REVERSAL'`,
+    id,
+  ) !== undefined
 
 /** The accounts that a payment form offers, and for which methods it proposes them. */
 export function offeredPaymentAccounts(companyId: string, selectedId?: string): OfferedPaymentAccount[] {
