@@ -39,3 +39,6 @@ export async function confirmUnlikelyDays(form: Element): Promise<boolean> {
 
 const question = (day: string): string =>
   `لم تُضف أي سنة مالية بعد، وتاريخ ${isolateLeftToRight(day)} بعيد عن اليوم. هل تبدأ الدفاتر فعلًا من سنة ${day.slice(0, 4)}؟`
+
+/** False for an empty field, and while a year is typed: each digit then gives another date, such as 0002-12-19. */
+export const hasWholeYear = (day: string): boolean => day >= '1'

@@ -5,6 +5,7 @@ import { getLocalToday } from '../../../engines/index.ts'
 import { numberText, preventPostingByEnter } from '../../../frame/index.ts'
 import {
   type Html,
+  hasWholeYear,
   html,
   inputField,
   latest,
@@ -127,6 +128,7 @@ const dayField = (label: string): Html =>
 function showStockOfDay(form: HTMLFormElement, orderId: string, lines: readonly Line[]): void {
   const day = form.elements.namedItem('date') as HTMLInputElement
   day.addEventListener('change', async () => {
+    if (!hasWholeYear(day.value)) return
     const isLatest = latest(form)
     const order = await loadOrder(orderId, day.value)
     if (!order || !isLatest()) return

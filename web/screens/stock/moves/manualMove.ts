@@ -14,6 +14,7 @@ import {
   forwardScans,
   type Html,
   hasMember,
+  hasWholeYear,
   html,
   icon,
   inputField,
@@ -125,7 +126,7 @@ class ManualMove {
     const { warehouseId, date } = readFields<Fields>(this.#form)
     this.#held = undefined
     this.#showStock()
-    if (!warehouseId || !date) return
+    if (!warehouseId || !hasWholeYear(date)) return
     const path = `tenant/warehouses/${warehouseId}/stock?date=${date}&_t=${Date.now()}`
     const answer = await callApi<ReturnType<typeof getWarehouseStock>>('GET', path)
     if (!isLatest()) return

@@ -11,6 +11,7 @@ import {
   createPicker,
   type Failure,
   forwardScans,
+  hasWholeYear,
   html,
   icon,
   inputField,
@@ -269,7 +270,7 @@ function followWarehouses(form: HTMLFormElement, lines: TransferLines): void {
   const loadHeld = async () => {
     const isLatest = latest(lines)
     lines.setStock(undefined, source.value !== '')
-    if (!source.value) return
+    if (!source.value || !hasWholeYear(day.value)) return
     const query = new URLSearchParams({ type: 'ISSUE', date: day.value, _t: String(Date.now()) })
     const path = `tenant/warehouses/${source.value}/voucher-products?${query}`
     const answer = await callApi<ReturnType<typeof getWarehouseVoucherProducts>>('GET', path)
