@@ -288,6 +288,15 @@ it('accepts a fractional opening quantity for a new product, in the chosen wareh
   await press('حفظ المنتج')
   await rowOf('غراء').getByText('مخزن الفرع (20.5)').waitFor()
   await makeMain(true)
+
+  // Goods that only the branch has are proposed for it.
+  await page.getByRole('button', { name: 'إضافة منتج جديد' }).click()
+  await page.fill('#prod-name', 'صمغ')
+  await page.fill('#prod-stock', '3')
+  await dialog().locator('.prod-wh-item:checked').uncheck()
+  await dialog().getByLabel('مخزن الفرع').check()
+  await press('حفظ المنتج')
+  await rowOf('صمغ').getByText('مخزن الفرع (3)').waitFor()
 })
 
 it('lets a user who may edit documents reverse them', async () => {

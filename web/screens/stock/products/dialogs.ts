@@ -18,6 +18,7 @@ import {
   html,
   icon,
   inputField,
+  isEntered,
   notice,
   openForm,
   readFields,
@@ -103,8 +104,15 @@ async function openAddProductModal(): Promise<void> {
       </div>`,
     submit: { label: 'حفظ المنتج', busy: 'جاري الحفظ...' },
     onOpen: (form) => {
-      preventPostingByEnter(form, () => numberOrZero(readFields<Fields>(form)['prod-stock']) > 0)
+      preventPostingByEnter(form)
       form.addEventListener('scan', moveScanToBarcode)
+      const opening = form.querySelector<HTMLSelectElement>('#prod-opening-warehouse')
+      form.querySelector('#prod-places')?.addEventListener('change', () => {
+        if (!opening || isEntered(opening)) return
+        const ticked = tickedWarehouses('prod-wh-item', readFields<Fields>(form))
+        const usual = usualWarehouse(openWarehouses.filter(({ id }) => ticked.includes(id)))
+        render(opening, selectOptions(openWarehouses, { stored: usual?.id }))
+      })
     },
     onSubmit: (fields) => {
       const { 'prod-stock': stock_quantity, 'prod-opening-warehouse': opening_warehouse_id } = fields
