@@ -27,6 +27,8 @@ interface Product {
   barcode: string | null
   category: string | null
   unit: string | null
+  pack_unit: string | null
+  pieces_per_pack: number
   cost_price: number
   sale_price: number
   min_quantity: number
@@ -152,6 +154,8 @@ export function getWarehouseVoucherProducts(
     barcode: product.barcode,
     category: product.category,
     unit: product.unit,
+    pack_unit: product.pack_unit,
+    pieces_per_pack: product.pieces_per_pack,
     // Receipts bring in goods left from the previous year first, at the cost that they had in that year.
     cost_price: (isIssue ? undefined : leftOf(product)?.cost) ?? product.cost_price,
     sale_price: product.sale_price,
@@ -178,6 +182,7 @@ function productsOf(
 ): readonly Product[] {
   const products = db.all<Product>(
     `SELECT product.id, product.name, product.sku, product.barcode, product.category, product.unit,
+       product.pack_unit, product.pieces_per_pack,
        COALESCE(product.cost_price, 0) AS cost_price, COALESCE(product.sale_price, 0) AS sale_price,
        COALESCE(product.min_quantity, 0) AS min_quantity, assigned.id IS NOT NULL AS is_assigned, stock.quantity AS stored_total,
        ${KEEPS_STOCK} AS keeps_stock

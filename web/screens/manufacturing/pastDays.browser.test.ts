@@ -73,10 +73,10 @@ it('production and a transfer can be dated to 31 December on 2 January', async (
   await dialog.locator('#toWarehouseId').selectOption(STORE)
   await dialog.getByRole('combobox', { name: 'الصنف' }).fill(BREAD)
   await page.keyboard.press('Enter')
-  const loaves = dialog.locator('tbody tr td:nth-child(3)')
-  await waitForValue(() => loaves.innerText(), '0 قطعة')
+  const loaves = dialog.locator('tbody tr td:nth-child(3) b')
+  await waitForValue(() => loaves.innerText(), '0')
   await date.fill(LAST_DAY)
-  await waitForValue(() => loaves.innerText(), '7 قطعة')
+  await waitForValue(() => loaves.innerText(), '7')
   await press('تنفيذ التحويل بين المستودعات')
   await isPosted()
 

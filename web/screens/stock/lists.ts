@@ -16,7 +16,7 @@ import {
   roundDec,
   wordBadge,
 } from '../../frame/index.ts'
-import { html } from '../../kit/index.ts'
+import { type Html, html } from '../../kit/index.ts'
 import { otherYearStockNote } from './newYear.ts'
 import { formatProductUnit } from './units.ts'
 import {
@@ -36,8 +36,13 @@ const stockValue = ({ stock_quantity, cost_price }: ProductAnswer): number =>
 const total = (rows: readonly ProductAnswer[], of: (row: ProductAnswer) => number): number =>
   rows.reduce((sum, row) => sum + of(row), 0)
 
-const hasPack = ({ pack_unit, pieces_per_pack }: ProductAnswer): boolean =>
-  Boolean(pack_unit) && pieces_per_pack > 1
+type Packed = { unit: string | null; pack_unit: string | null; pieces_per_pack: number }
+
+const hasPack = ({ pack_unit, pieces_per_pack }: Packed): boolean => Boolean(pack_unit) && pieces_per_pack > 1
+
+/** The unit of a product, and how many of them a pack has. */
+export const unitCell = (product: Packed): Html =>
+  html`${formatProductUnit(product.unit)}${hasPack(product) && html`<small class="cell-note">1 ${product.pack_unit} = ${product.pieces_per_pack} ${formatProductUnit(product.unit)}</small>`}`
 
 /** The stock in whole packs, with the rest in the product's own unit. */
 export function packsText({ stock_quantity, unit, pack_unit, pieces_per_pack }: ProductAnswer): string {
@@ -93,8 +98,7 @@ defineList<ProductAnswer>({
       key: 'unit',
       label: { table: 'الوحدة', print: 'الوحدة', workbook: 'وحدة القياس' },
       value: ({ unit }) => formatProductUnit(unit),
-      cell: (product) =>
-        html`${formatProductUnit(product.unit)}${hasPack(product) && html`<small class="cell-note">1 ${product.pack_unit} = ${product.pieces_per_pack} ${formatProductUnit(product.unit)}</small>`}`,
+      cell: unitCell,
     },
     { key: 'cost_price', label: 'سعر التكلفة', type: 'cost' },
     { key: 'sale_price', label: 'سعر البيع', type: 'price', look: 'strong' },

@@ -35,6 +35,7 @@ import { withRight } from '../../../shell/session.ts'
 import { assertFiscalYearModifiable } from '../../fiscal/model.ts'
 import { withoutInactive } from '../activeRecords.ts'
 import { stockChanged } from '../changes.ts'
+import { unitCell } from '../lists.ts'
 import { leftOverText, newYearNote } from '../newYear.ts'
 import { productOption } from '../productOption.ts'
 import { takeNextScan } from '../scans.ts'
@@ -305,7 +306,7 @@ class Voucher {
     const isShort = docType === 'ISSUE' && product !== null && quantity > held
     render(
       this.#stockLine,
-      html`${product && html`${stock}: <b>${held} ${formatProductUnit(product.unit) || 'وحدة'}</b>`}
+      html`${product && html`${stock}: <b>${held}</b> ${unitCell(product)}`}
         ${product && product.left_stock > 0 && html`— ${leftStockText(product, docType)}`}
         ${more > 0 && html`<span class="text-warning">ما زاد على الباقي (${more}) ليس من بضاعة السنة السابقة، ويزيد به رأس المال.</span>`}
         ${isShort && html`<span class="text-danger">الكمية المطلوبة (${quantity}) تتجاوز الرصيد المتاح بالمستودع (${held}).</span>`}`,

@@ -33,9 +33,9 @@ import { withRight } from '../../../shell/session.ts'
 import { assertFiscalYearModifiable } from '../../fiscal/model.ts'
 import { withoutInactive } from '../activeRecords.ts'
 import { stockChanged } from '../changes.ts'
+import { unitCell } from '../lists.ts'
 import { productOption } from '../productOption.ts'
 import { addPiece, findNewProduct } from '../scans.ts'
-import { formatProductUnit } from '../units.ts'
 
 interface Line {
   productId: string
@@ -164,7 +164,7 @@ class TransferLines {
     const isShort = Boolean(product && this.#held) && numberOrZero(quantity) > left
     render(
       row.cells[2] as Element,
-      html`${!this.#hasSource ? 'اختر المستودع' : product && this.#held ? html`<b class="${left > 0 ? 'text-success' : 'text-danger'}">${left}</b> ${formatProductUnit(product.unit)}` : '-'}`,
+      html`${!this.#hasSource ? 'اختر المستودع' : product && this.#held ? html`<b class="${left > 0 ? 'text-success' : 'text-danger'}">${left}</b> ${unitCell(product)}` : '-'}`,
     )
     const field = quantityOf(row)
     field.ariaInvalid = isShort ? 'true' : null
