@@ -21,6 +21,7 @@ export function takeNextScan<T extends { id: string }>(
   quantity: HTMLInputElement,
 ): void {
   if (picker.chosen?.id !== product.id) {
+    if (picker.chosen) showToast('السند لصنف واحد: حلّ هذا الصنف محل الصنف السابق.', 'warning')
     picker.choose(product)
     quantity.value = ''
   }
