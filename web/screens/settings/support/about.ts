@@ -81,17 +81,17 @@ const identityCard = (version: string, dataPath: string | undefined): Html => ht
   </div></section>`
 
 function supportCard(contact: Contact): Html {
-  const { companyName, location, phone, email, supportHours, website } = { ...DEFAULTS, ...contact }
+  const { supportPhone, supportEmail, supportHours, website } = { ...DEFAULTS, ...contact }
   const whatsApp = `https://wa.me/${DEFAULTS.supportPhone.replace(/\D/g, '')}`
   return html`<section class="card">
     <header class="card-header">${icon('phone')}<div class="card-title"><h2>قنوات الدعم الفني والتواصل المعتمدة</h2>
       <p class="cell-note">فريق دعم VUVIDAZUR AZE متاح لخدمتكم والإجابة عن الاستفسارات</p></div>
       <span class="badge badge-success">● خدمة نشطة 24/7</span></header>
     <div class="card-body about-tiles">
-      ${tile('company', 'اسم الشركة الرسمي', html`${companyName}`, html`حلول برمجية ومحاسبية متكاملة`)}
-      ${tile('place', 'المقر والموقع الجغرافي', html`${location}`, html`${DEFAULTS.locationAr}`)}
-      ${tile('phone', 'الهاتف المباشر والدعم', phoneLink(phone), html`<a href="tel:${formatSupportPhone(phone)}">اتصال مباشر</a> • <a href="${whatsApp}" target="_blank" rel="noopener">واتساب</a>`)}
-      ${tile('mail', 'البريد الإلكتروني المعتمد', mailLink(email), html`استفسارات ودعم فني`)}
+      ${tile('company', 'اسم الشركة الرسمي', html`${DEFAULTS.companyName}`, html`حلول برمجية ومحاسبية متكاملة`)}
+      ${tile('place', 'المقر والموقع الجغرافي', html`${DEFAULTS.location}`, html`${DEFAULTS.locationAr}`)}
+      ${tile('phone', 'الهاتف المباشر والدعم', phoneLink(supportPhone), html`<a href="tel:${formatSupportPhone(supportPhone)}">اتصال مباشر</a> • <a href="${whatsApp}" target="_blank" rel="noopener">واتساب</a>`)}
+      ${tile('mail', 'البريد الإلكتروني المعتمد', mailLink(supportEmail), html`استفسارات ودعم فني`)}
     </div>
     <footer class="about-footer"><p>مواعيد العمل: <b>${supportHours}</b> • الموقع الرسمي: ${webLink(website)}</p>
       <button type="button" class="btn btn-primary" ${act('click', openTechnicalSupportModal)}>${icon('view')}عرض تفاصيل التشخيص ونسخ تقرير الدعم</button></footer>
