@@ -78,8 +78,16 @@ const HAS_FAILED = `(log.status = 'FAILED' OR log.action LIKE '%FAIL%' OR log.ac
 
 const SORTABLE_COLUMNS = ['created_at', 'action', 'module', 'user_name']
 const SEARCHED_COLUMNS = [
-  ...['action', 'user_name', 'entity_type', 'entity_id', 'id', 'ip_address'].map((column) => `log.${column}`),
   'company.name',
+  'log.action',
+  'log.user_name',
+  'log.entity_type',
+  'log.entity_id',
+  'log.entity_name',
+  'log.business_code',
+  'log.details',
+  'log.id',
+  'log.ip_address',
 ]
 
 /** One page of the log, with the modules and actions of the whole log as filter choices. */

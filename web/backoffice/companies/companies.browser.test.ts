@@ -15,21 +15,21 @@ const openCompanies = (): Promise<Page> =>
 const askToDelete = (page: Page, company: string) =>
   page.locator('tr', { hasText: company }).getByRole('button', { name: 'حذف الشركة وجميع بياناتها' }).click()
 
-test('an administrator without the right sees an empty list, and a failure is shown as one', async () => {
+test('a refusal and a failure are not shown as an empty list', async () => {
   const page = await openCompanies()
   await page.locator('tr', { hasText: NILE }).waitFor()
   const answers: [status: number, message: string, shown: string][] = [
     [400, 'database is locked', 'database is locked'],
-    [403, 'Access Denied', 'لا توجد شركات مسجلة حتى الآن.'],
+    [403, 'Access Denied', 'Access Denied'],
   ]
   for (const [status, message, shown] of answers) {
     const answer = (route: Route) => route.fulfill({ status, json: { success: false, message } })
     await page.route(LIST, answer)
     await page.reload()
     await page.locator('.status-card', { hasText: shown }).waitFor()
+    await page.getByRole('button', { name: 'إضافة شركة جديدة' }).waitFor()
     await page.unroute(LIST, answer)
   }
-  await waitForValue(() => page.getByText('خطأ في تحميل بيانات الشركات').count(), 0)
 })
 
 test('a late preview does not appear in the dialog of another company', async () => {

@@ -28,6 +28,7 @@ const body = html`<div class="form-grid">
   ${inputField({
     id: 'email',
     label: 'البريد الإلكتروني الرسمي',
+    hint: 'بهذا البريد نفسه ينشئ صاحب الشركة حسابه في صفحة التسجيل (/register).',
     type: 'email',
     required: true,
     wide: true,

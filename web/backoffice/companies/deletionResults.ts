@@ -38,6 +38,7 @@ export async function showDeletionResultsModal(companyName: string, deletion: De
             ${fact('مسار الملف:', backupFile ?? 'تم إنشاؤه بنجاح')}
             ${fact('بصمة SHA-256 الرقمية:', backupSha256 ?? 'N/A')}
           </dl>
+          <p>لا يضم هذا الملف قيود الشركة وفواتيرها. احتفظ لها بالنسخة الكاملة QORVELIUM_Backup التي أُنشئت قبل الحذف في المجلد backups بجوار قاعدة البيانات، وتُستعاد على جهاز آخر.</p>
         </section>
       </div>
       <footer class="modal-footer">

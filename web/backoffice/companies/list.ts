@@ -2,7 +2,7 @@
 import { counted } from '../../../core/counting.ts'
 import type { listCompanies } from '../../../src/backoffice/companies/reading.ts'
 import { badge } from '../../frame/lists/wording.ts'
-import { act, failureCard, type Html, html, icon, latest, render, statusCard } from '../../kit/index.ts'
+import { act, failureCard, type Html, html, icon, latest, statusCard } from '../../kit/index.ts'
 import {
   leaveMissingPage,
   openPage,
@@ -20,18 +20,19 @@ import { handleReactivateCompany, openSuspendCompanyModal } from './status.ts'
 type Page = ReturnType<typeof listCompanies>
 type Company = Page['companies'][number]
 
-const EMPTY_PAGE: Page = { companies: [], pagination: { total: 0, page: 1, limit: 1, totalPages: 0 } }
-
 export async function renderCompanies(view: HTMLElement): Promise<void> {
   const isLatest = latest(view)
   const { page, search } = companiesState
   const answer = await saApi<Page>('GET', `companies?${new URLSearchParams({ page: `${page}`, search })}`)
   if (!isLatest()) return
-  // An administrator without the right to see companies gets an empty list.
-  if (!answer.ok && answer.status !== 403)
-    return render(view, failureCard(answer, act('click', refreshScreen), 'خطأ في تحميل بيانات الشركات'))
+  // Some administrators may add companies, but not see them.
+  if (!answer.ok)
+    return renderParts(view, screen, {
+      total: html``,
+      list: failureCard(answer, act('click', refreshScreen), 'خطأ في تحميل بيانات الشركات'),
+    })
 
-  const { companies, pagination } = answer.ok ? answer.data : EMPTY_PAGE
+  const { companies, pagination } = answer.data
   if (leaveMissingPage(companiesState, pagination)) return renderCompanies(view)
   renderParts(view, screen, {
     total: html`(${pagination.total})`,

@@ -53,6 +53,7 @@ function openAddress(): void {
   const screen = SCREENS.find((one) => one.route === route) ?? (currentView() ? undefined : SCREENS[0])
   markOpenScreen(route)
   adaptSidebarToPermissions(saSession.superAdminUser)
+  void callMember('updateInquiriesBadge')
   showTitle(SA_I18N.modules[screen?.route ?? 'overview'])
   if (!screen) return
 

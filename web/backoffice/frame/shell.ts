@@ -1,6 +1,5 @@
 import { isPrimary } from '../../../core/administrators.ts'
 import type { SignedInAdministrator } from '../../../src/backoffice/session/signIn.ts'
-import { callMember } from '../../kit/index.ts'
 import { byId } from '../../pages/parts/forms.ts'
 import { showLayer } from './layers.ts'
 import { followAddress, handleHashChange } from './router.ts'
@@ -14,7 +13,6 @@ export function showAdminDashboard(user: SignedInAdministrator): void {
   byId('sa-role-label').textContent = isPrimary(user) ? 'المسؤول الرئيسي:' : 'مسؤول مفوض:'
   byId('sa-admin-email').textContent = user.email || user.username || 'superadmin'
   adaptSidebarToPermissions(user)
-  void callMember('updateInquiriesBadge')
 
   addEventListener('hashchange', followAddress)
   if (['', '#', '#/'].includes(location.hash)) history.replaceState(history.state, '', '#/overview')
