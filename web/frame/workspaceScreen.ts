@@ -10,6 +10,9 @@ interface Head {
   actions?: Html
 }
 
+/** One user may have opened the closed year, and the others don't know why they can't work. */
+const CLOSED_FOR_ALL = 'يسري ذلك على جميع المستخدمين حتى العودة إلى سنة مفتوحة من «المالية والمحاسبة».'
+
 /** Draws a workspace with its header and starts loading its first tab. */
 export function drawWorkspace(
   view: HTMLElement,
@@ -21,7 +24,7 @@ export function drawWorkspace(
   render(
     view,
     html`<div class="screen">
-      ${closed && notice('warning', 'lock', html`<b>وضع استعراض سنة مالية مغلقة:</b> ${closed}`)}
+      ${closed && notice('warning', 'lock', html`<b>وضع استعراض سنة مالية مغلقة:</b> ${closed} ${CLOSED_FOR_ALL}`)}
       ${tabArea(workspace, workspaceHead(`${title}${closed ? ' (مغلقة - عرض فقط)' : ''}`, about, actions))}
     </div>`,
   )

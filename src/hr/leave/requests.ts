@@ -220,6 +220,6 @@ function assertAvailable(
   const available = round(remaining_balance - pending_days)
   if (!allow_negative_balance && request.days_count > available)
     throw new Refusal(
-      `رصيد الإجازات المتاح (${available} يوم) غير كافٍ لطلب (${request.days_count} يوم) من نوع (${name}). لا تسمح سياسة هذا النوع بالرصيد السالب.`,
+      `رصيد الإجازات المتاح (${available} يوم) غير كافٍ لطلب (${request.days_count} يوم) من نوع (${name}). لا تسمح سياسة هذا النوع بالرصيد السالب. لإضافة رصيد للموظف، استخدم "ضبط الرصيد الافتتاحي" في تبويب "الإجازات والأرصدة".`,
     )
 }

@@ -29,7 +29,7 @@ export function assertInYear(companyId: string, date: string): void {
       ? ` الأرصدة الافتتاحية وبضاعة أول المدة تُسجل بتاريخ أول يوم في سنتك (${first})، لأن ما يُسجل في سنة سابقة لا ينتقل إليها.`
       : ''
   throw new Refusal(
-    `تاريخ القيد (${day}) خارج نطاق السنة المالية (${known && rangeText(known)}).${ofOpening} لم تُضف السنة المالية ${fiscalYearNumber(missing)} بعد، ويلزم إضافتها من «المالية ← السنوات والفترات المالية» قبل التسجيل فيها.`,
+    `تاريخ القيد (${day}) خارج نطاق السنة المالية (${known && rangeText(known)}).${ofOpening} لم تُضف السنة المالية ${fiscalYearNumber(missing)} بعد، ويلزم إضافتها من «المالية ← السنوات والفترات المالية» قبل التسجيل فيها.${day < first ? ' أما إن كان تاريخ الجهاز خاطئاً، فصحّحه ولا تضف السنة.' : ''}`,
     { code: 'NO_FISCAL_YEAR', remedy: missing },
   )
 }

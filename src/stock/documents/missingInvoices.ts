@@ -19,5 +19,5 @@ export function hintOfEarlierReceipt(companyId: string, productIds: readonly str
   )
   if (receipts.length === 0) return undefined
   const numbers = receipts.map(({ document_number }) => document_number).join('، ')
-  return `دخلت أصناف من هذه الفاتورة قبل وصول فاتورتها (${numbers}). إن كانت البضاعة نفسها، فاعكس سندها من «سندات المخازن»، وإلا بقيت في المخزون وفي حساب الموردين مرتين.`
+  return `دخلت أصناف من هذه الفاتورة قبل وصول فاتورتها (${numbers}). إن كانت البضاعة نفسها، فاعكس سندها من «سندات المخازن» أو اطلب ذلك من أمين المستودعات، وإلا بقيت في المخزون وفي حساب الموردين مرتين.`
 }

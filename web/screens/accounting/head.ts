@@ -60,7 +60,7 @@ function closedBanner({ year, activeYear }: WorkingYear): Html {
   return html`<section class="card workspace-banner" role="status">
     <div>
       <strong>وضع استعراض بيانات سنة مالية مغلقة: ${year.name}</strong>
-      <p>كافة البيانات المعروضة في النظام الآن تخص هذه السنة فقط (${rangeOf(year)}) وهي محمية ضد الإضافة أو التعديل.</p>
+      <p>كافة البيانات المعروضة في النظام الآن تخص هذه السنة فقط (${rangeOf(year)}) وهي محمية ضد الإضافة أو التعديل. وأثناء ذلك لا يستطيع أي مستخدم تسجيل فواتير أو قيود.</p>
     </div>
     ${
       activeYear &&

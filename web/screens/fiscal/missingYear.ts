@@ -24,7 +24,7 @@ offerOnRefusal('NO_FISCAL_YEAR', ({ remedy }): RefusalAction | string => {
 
 /** The same offer for the start screen. */
 export const missingYearNotice = (missing: DateRange): { text: string; action: Html } => ({
-  text: `لم تُضف السنة المالية ${fiscalYearNumber(missing)} بعد، ولا يُقبل أي مستند بتاريخ اليوم قبل إضافتها.`,
+  text: `لم تُضف السنة المالية ${fiscalYearNumber(missing)} بعد، ولا يُقبل أي مستند بتاريخ اليوم قبل إضافتها. إن كان تاريخ هذا الجهاز خاطئاً، فصحّحه ولا تضف السنة.`,
   action: canAdd()
     ? html`<button type="button" class="btn btn-sm" ${act('click', addYear, { ...missing })}>${icon('plus')}${labelOf(missing)}</button>`
     : html`${WHOM_TO_ASK}`,

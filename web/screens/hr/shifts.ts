@@ -132,6 +132,7 @@ function fieldsOf(shift?: WorkShift): Html {
       ><div class="check-row">${WEEK.map((code) => box(`day-${code}`, DAYS[code], working.includes(code)))}</div></fieldset>
     ${box('is_overnight', 'وردية ليلية (تمتد لليوم التالي)', shift?.is_overnight)}
     ${box('is_default', 'تعيين كوردية افتراضية للشركة', shift?.is_default)}
+    <p class="field-hint field-wide">تسري الوردية الافتراضية على كل موظف لم تُحدد له وردية. وإن لم توجد، يُحسب دوامه من 09:00 إلى 17:00.</p>
     ${inputField({ id: 'notes', label: 'ملاحظات', wide: true, value: shift?.notes, more: html`placeholder="ملاحظات إضافية حول جدول الدوام..."` })}
   </div>`
 }

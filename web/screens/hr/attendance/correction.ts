@@ -66,6 +66,10 @@ async function openEditAttendanceModal(id: string): Promise<void> {
   const saved = await openForm<Record<string, string>, unknown>({
     title: `تعديل يدوي لسجل الحضور (${record.code}) — ${record.employee_name}`,
     icon: 'edit',
+    note:
+      record.status === 'ON_LEAVE' && record.source === 'LEAVE_SYNC'
+        ? 'هذا يوم إجازة معتمدة، ويبقى مخصومًا من الرصيد. إن عاد الموظف مبكرًا فاعكس الإجازة أيضًا وقدّمها من جديد بأيامها الفعلية.'
+        : undefined,
     body: html`<div class="form-grid">
         ${inputField({ id: 'attendance_date', label: 'التاريخ', type: 'date', required: true, value: record.attendance_date })}
         ${selectField({ id: 'status', label: 'الحالة', options: selectOptions(STATES, { stored: record.status }) })}

@@ -126,6 +126,9 @@ const DAYS = {
   manual_adjustment_days: 'تسوية يدوية (+/-)',
 } as const
 
+const OPENING_NOTE =
+  'يُضاف الرصيد الافتتاحي إلى المستحق السنوي. إن كان هو كل ما تبقى للموظف هذا العام، فاجعل المستحق السنوي 0.'
+
 /** The address of one balance. The response is a list that contains only this balance. */
 const balancePath = ({ employee_id = '', leave_type_id = '', year = '' }: Record<string, string>): string =>
   `tenant/leave-balances?${new URLSearchParams({ employee_id, leave_type_id, year })}`
@@ -161,7 +164,7 @@ async function openLeaveBalanceModal(): Promise<void> {
     const answer = await callApi<LeaveBalance[]>('GET', path)
     if (!isLatest() || !form.isConnected) return
     const [balance] = answer.ok ? answer.data : []
-    if (balance) show('', balance, path)
+    if (balance) show(OPENING_NOTE, balance, path)
     else show(answer.ok ? 'لا يوجد رصيد مسجل لهذا الاختيار.' : answer.message)
   }
   const saved = await openForm<Record<string, string>, unknown>({

@@ -190,6 +190,7 @@ function unitOf(product: ProductAnswer | null): OutputUnit | undefined {
  * expense.
  */
 const LABOR_HINT = 'تُستحق مع كل أمر إنتاج. ادفعها بسند صرف على حساب «مصروفات مستحقة»، لا كمصروف رواتب.'
+const OVERHEAD_HINT = 'اتركها 0 إذا كنت تسجل الإيجار والكهرباء كمصروفات، وإلا حُسبت مرتين.'
 
 /** A product with another unit than kilograms or pieces offers only its own. */
 function unitOptions(product: ProductAnswer | null, stored: string): Html {
@@ -209,7 +210,7 @@ function studioBody(finished: ProductAnswer | null, bom?: BomView): Html {
       ${inputField({ id: 'bom-yield-qty', label: 'كمية الدفعة القياسية', type: 'amount', required: true, value: bom?.yield_quantity ?? 1 })}
       ${selectField({ id: 'bom-yield-unit', label: 'وحدة القياس', required: true, options: unitOptions(finished, bom?.output_unit ?? 'kg') })}
       ${inputField({ id: 'bom-labor-cost', label: 'عمالة مباشرة للدفعة', hint: LABOR_HINT, type: 'amount', least: 0, value: bom?.labor_cost ?? 0, more: noCost })}
-      ${inputField({ id: 'bom-overhead-cost', label: 'مصاريف صناعية غير مباشرة', type: 'amount', least: 0, value: bom?.overhead_cost ?? 0, more: noCost })}
+      ${inputField({ id: 'bom-overhead-cost', label: 'مصاريف صناعية غير مباشرة', hint: OVERHEAD_HINT, type: 'amount', least: 0, value: bom?.overhead_cost ?? 0, more: noCost })}
       <div class="field"><span class="field-label">حالة التشغيل</span>
         <label class="check"><input type="checkbox" name="bom-is-active" ${(bom?.is_active ?? 1) !== 0 && html`checked`}>نشطة للاستخدام</label></div>
     </div>

@@ -102,7 +102,8 @@ async function receive(order: ProductionOrderDetails, maxQuantity: number): Prom
     onSubmit: ({ date, quantity: typed, lotNumber, notes, markAsCompleted }) => {
       const quantity = numberOrZero(typed)
       if (quantity < TOLERANCE) return refusedField('quantity', 'يرجى إدخال كمية استلام أكبر من الصفر.')
-      if (quantity > maxQuantity) return refusedField('quantity', limit)
+      if (quantity > maxQuantity)
+        return refusedField('quantity', `${limit}. لاستلام المزيد، اختر «صرف إضافي» للأمر أولاً.`)
       return post({
         quantity,
         lotNumber: lotNumber.trim() || null,

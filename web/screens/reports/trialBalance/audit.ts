@@ -48,7 +48,7 @@ export function auditPanel(report: TrialBalanceStatement): Html {
         isReconciled
           ? badge('مطابق دفترياً وتشغيلياً بالكامل', 'success')
           : badge('متزن حسابياً مع وجود فروق تشغيلية أو أرصدة افتتاحية', 'warning')
-      }</div>
+      }<span class="text-soft">لا تتبع هذه الفحوص الفترة المختارة</span></div>
     <div class="figures figures-row">
       ${card(
         '1. اتزان القيود اليومية',

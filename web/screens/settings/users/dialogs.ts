@@ -50,7 +50,7 @@ export function openInviteDialog(roles: RolesAnswer): Promise<Success<unknown> |
       ${inputField({ id: 'name', label: 'الاسم الكامل', required: true, more: html`placeholder="مثال: أحمد محمد علي"` })}
       ${inputField({ id: 'email', label: 'البريد الإلكتروني (اختياري أو للتواصل)', type: 'email', more: html`placeholder="ahmed@company.com"` })}
       ${passwordField('كلمة المرور الأولية', '6 أحرف على الأقل', true)}
-      ${selectField({ id: 'roleId', label: 'المسمى / القسم الوظيفي (وصفي)', options: selectOptions(roles.roles, { stored: null, none: '-- اختر مسمى وظيفي --' }) })}
+      ${selectField({ id: 'roleId', label: 'المسمى / الدور الوظيفي (يمنح الصلاحيات)', options: selectOptions(roles.roles, { stored: null, none: '-- اختر مسمى وظيفي --' }) })}
       ${inputField({ id: 'phone', label: 'رقم الهاتف', type: 'phone', more: html`placeholder="010XXXXXXXX"` })}`,
     submit: { label: 'حفظ وإنشاء حساب المستخدم', busy: 'جاري الحفظ...' },
     send: handleCreateUser,
