@@ -19,12 +19,12 @@ export function findAccount<Row extends { is_super_admin: number; company_id: st
   const inCompanyFile = query(db)
   if (inCompanyFile && !inCompanyFile.is_super_admin) return { file: db, row: inCompanyFile }
   const inPlatform = inPlatformFile(query)
-  if (inPlatform && (inCompanyFile || inPlatform.is_super_admin || hasBooksHere(inPlatform.company_id)))
+  if (inPlatform && (inCompanyFile || inPlatform.is_super_admin || isCompanyHere(inPlatform.company_id)))
     return { file: centralDb, row: inPlatform }
   return inCompanyFile && { file: db, row: inCompanyFile }
 }
 
-export const hasBooksHere = (companyId: string | null): boolean =>
+export const isCompanyHere = (companyId: string | null): boolean =>
   !companyId || db.get('SELECT 1 FROM companies WHERE id = ?', companyId) !== undefined
 
 /**

@@ -1,7 +1,7 @@
 /** Finds the record to which an audit row refers, with the name and status that it has now. */
 import { ENTITIES, type EntityKind } from '../../core/audit/entities.ts'
 import type { Values } from '../../core/audit/values.ts'
-import { hasBooksHere, inPlatformFile } from '../access/accounts.ts'
+import { inPlatformFile, isCompanyHere } from '../access/accounts.ts'
 import { type Db, db } from '../db/connections.ts'
 
 /**
@@ -40,7 +40,7 @@ export function readEntity(
  */
 export function findEntity(kind: EntityKind, id: string, companyId?: string | null): Values | undefined {
   const findIn = (file: Db) => readEntity(file, kind, id, companyId)
-  return findIn(db) ?? (companyId && hasBooksHere(companyId) ? undefined : inPlatformFile(findIn))
+  return findIn(db) ?? (companyId && isCompanyHere(companyId) ? undefined : inPlatformFile(findIn))
 }
 
 export function tryQuery<T>(look: () => T): T | undefined {

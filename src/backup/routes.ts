@@ -1,6 +1,6 @@
 import { isCompanyAdmin } from '../../core/permissions.ts'
 import { textOf } from '../../core/text.ts'
-import { hasBooksHere } from '../access/accounts.ts'
+import { isCompanyHere } from '../access/accounts.ts'
 import { requireInstallationAdmin } from '../access/installation.ts'
 import { migrateDataDirectory } from '../db/relocation.ts'
 import type { Ctx } from '../http/context.ts'
@@ -84,7 +84,7 @@ async function validate({ body }: Ctx): Promise<ValidBackup> {
       code: result.requiresPassword && PASSWORD_REQUIRED,
       details: { ...result },
     })
-  return { ...result, isForeign: result.companyId !== undefined && !hasBooksHere(result.companyId) }
+  return { ...result, isForeign: result.companyId !== undefined && !isCompanyHere(result.companyId) }
 }
 
 const fileIn = ({ filePath }: Ctx['body']): string => backupNamed(textOf(filePath))

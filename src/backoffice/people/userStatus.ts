@@ -1,4 +1,4 @@
-import { BLOCKED_STATUSES, hasBooksHere } from '../../access/accounts.ts'
+import { BLOCKED_STATUSES, isCompanyHere } from '../../access/accounts.ts'
 import type { SqlValue } from '../../db/connection.ts'
 import { centralDb, type Db, db, hasOwnPlatformFile } from '../../db/connections.ts'
 
@@ -12,7 +12,7 @@ import { centralDb, type Db, db, hasOwnPlatformFile } from '../../db/connections
  * file.
  */
 export const fileOf = (companyId: string | null): Db =>
-  companyId && hasBooksHere(companyId) ? db : centralDb
+  companyId && isCompanyHere(companyId) ? db : centralDb
 
 /** All users that the platform file has. For queries of `queryUsers`. */
 export const USERS_WITH_STATUS = 'users u LEFT JOIN own ON own.id = u.id'
