@@ -13,8 +13,8 @@ declare function settled(): Promise<void>
 
 const FIELDS = `${DIALOG} form :is(select, input:is([type=text], [type=date]))`
 
-/** A field, with the value that the test has entered. */
-type Field = HTMLInputElement & { entered?: string }
+/** A field, with the value that the test has entered, and the one before. */
+type Field = HTMLInputElement & { entered?: string; valueBefore?: string }
 
 /** Forms in which a choice loads another record, so that the values entered for the first one are gone. */
 const LOADS_RECORD = /Return|openLeaveBalanceModal/
@@ -52,6 +52,7 @@ async function enterAt({ page }: Walker, place: number, time: string): Promise<v
     if (!field?.checkVisibility() || field.matches(':disabled, [readonly]')) return undefined
     field.focus()
     if (field.type === 'text') field.select()
+    field.valueBefore = field.value
     return field.role ?? (field.placeholder === 'HH:MM' ? 'time' : field.type)
   })
   if (kind === 'combobox')
@@ -65,7 +66,9 @@ async function enterAt({ page }: Walker, place: number, time: string): Promise<v
   if (kind && kind !== 'combobox')
     await field.evaluateAll(([one]) => {
       const field = one as Field | undefined
-      if (field) field.entered = field.value
+      // The key chooses nothing if a list already shows its last option.
+      const isUnchanged = field?.matches('select') && field.value === field.valueBefore
+      if (field && !isUnchanged) field.entered = field.value
       return settled()
     })
 }
